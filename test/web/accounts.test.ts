@@ -187,7 +187,7 @@ describe.skipIf(lacks('certificates'))('accounts in a real browser', () => {
     expect(it.panesOf(accountId)).toEqual([paneId]);
     expect(await it.inPage('location.pathname')).toBe('/login');
 
-    await it.panes.navigate(paneId, 'about:blank'); // as after a restart
+    await it.paneOf().load('about:blank'); // as after a restart
     expect((await it.call('page_elements')).page).toContain('[title] Sign in');
   });
 
@@ -246,7 +246,7 @@ describe.skipIf(lacks('certificates'))('accounts in a real browser', () => {
 
     const [own] = it.state.get().panes;
     const plain = await it.state.panes.createPane({ workspaceId: it.workspaceId, adapter: 'browser' });
-    const loads = async (paneId: string, url: string) => (await it.panes.navigate(paneId, url)).ok;
+    const loads = async (paneId: string, url: string) => (await it.panes.require(paneId).load(url)).ok;
     expect([
       await loads(own!.id, browser.file('cert')),
       await loads(plain.id, local),

@@ -32,28 +32,29 @@ describe.skipIf(lacks('certificates'))('an agent’s hands in the frames of a pa
   test.for([false, true])('each click, key and text arrives where it is aimed, shown: %s', async (isShown) => {
     const { origin, requests } = browser.site;
     const id = `shown ${isShown}`;
-    const pane = await panes.create({ id, webAccountId: null } as never);
+    const running = await panes.create({ id, webAccountId: null } as never);
+    const pane = panes.require(id);
     panes.setBounds(id, { x: 0, y: 0, width: 900, height: 680 }, isShown);
-    await panes.navigate(id, `${origin}/frames`);
+    await pane.load(`${origin}/frames`);
     requests.length = 0;
     const reaches = (path: string) => vi.waitFor(() => expect(requests.map((one) => one.path)).toContain(path), 5000);
 
-    await panes.click(id, 150, 20);
-    await panes.type(id, 'first');
+    await pane.input.click(150, 20);
+    await pane.input.type('first');
     await reaches('/text/frames/first');
-    await panes.runIsolated(id, 'test', 'scrollTo(0, 1000)');
+    await pane.page().run('scrollTo(0, 1000)');
     const places = { shop: [0, 1], inner: [50, 1], bank: [100, 1], deep: [150, 1], scaled: [330, 2] } as const;
     for (const [name, [top, scale]] of Object.entries(places)) {
-      await panes.click(id, 50 * scale, top + 20 * scale);
+      await pane.input.click(50 * scale, top + 20 * scale);
       await reaches(`/clicked/${name}`);
-      await panes.click(id, 150 * scale, top + 15 * scale);
-      await panes.type(id, name);
+      await pane.input.click(150 * scale, top + 15 * scale);
+      await pane.input.type(name);
       await reaches(`/text/${name}/${name}`);
-      await panes.press(id, 'Enter');
+      await pane.input.press('Enter');
       await reaches(`/key/${name}/Enter`);
     }
     expect(requests.filter(({ path }) => path.startsWith('/text/frames/'))).toHaveLength(5); // "first"
-    await pane.close!(false);
+    await running.close!(false);
   });
 
   test('a frame that has the focus and answers nothing keeps no click from the page around it', async () => {
@@ -61,14 +62,15 @@ describe.skipIf(lacks('certificates'))('an agent’s hands in the frames of a pa
     pages['/list'] = `<select style="display: block; width: 90px; height: 40px"><option>One<option>Two</select>
       <script>onmessage = () => { for (;;); }</script>`;
     pages['/around'] = controls(frame(`${otherSite}/list`, 50));
-    const pane = await panes.create({ id: 'stuck', webAccountId: null } as never);
-    await panes.navigate('stuck', `${origin}/around`);
-    await panes.click('stuck', 50, 75);
-    await expect(panes.type('stuck', 'Two')).rejects.toThrow('only be set by the user');
+    const running = await panes.create({ id: 'stuck', webAccountId: null } as never);
+    const pane = panes.require('stuck');
+    await pane.load(`${origin}/around`);
+    await pane.input.click(50, 75);
+    await expect(pane.input.type('Two')).rejects.toThrow('only be set by the user');
 
-    await panes.runIsolated('stuck', 'test', 'frames[0].postMessage(0, "*")');
-    await panes.click('stuck', 50, 20);
+    await pane.page().run('frames[0].postMessage(0, "*")');
+    await pane.input.click(50, 20);
     await expect.poll(() => requests.map(({ path }) => path)).toContain('/clicked/around');
-    await pane.close!(false);
+    await running.close!(false);
   });
 });

@@ -138,7 +138,7 @@ describe.skipIf(lacks('certificates'))('a person and a bot in one page', () => {
     const written = () => it.inPageItself('written');
     await it.clickThere(50, 240); // does not always lead into such a frame here
     await it.typeThere(''); // from here on, the window's keyboard is in the page
-    await it.panes.click(it.panesOf(it.accountId)[0]!, 50, 240);
+    await it.paneOf().input.click(50, 240);
     await expect.poll(written).toBe('here');
     await it.typeThere('my w');
     await expect.poll(written).toBe('my w');
@@ -223,25 +223,24 @@ describe.skipIf(lacks('certificates'))('a person and a bot in one page', () => {
   });
 
   test('what the page asks the person is theirs to answer, whatever a bot does meanwhile', async () => {
-    const { panes, accountId } = it;
     await it.list(
       '/confirms',
       `<button style="position: fixed; inset: 0" onclick="document.title += confirm('Delete it?') ? 'deleted' : 'kept'">Delete</button>`,
     );
-    const [paneId] = it.panesOf(accountId) as [string];
-    const question = () => panes.annotateState(paneId).question;
+    const pane = it.paneOf();
+    const question = () => pane.question;
     const personPresses = async () => {
       it.clickThere(50, 50).catch(() => {});
       await expect.poll(question).not.toBeNull();
     };
-    const answer = (accept: boolean) => panes.answerPage(paneId, question()!.id, accept);
+    const answer = (accept: boolean) => pane.answer(question()!.id, accept);
 
     await personPresses();
-    await panes.asAgent(paneId, async () => {});
+    await pane.asAgent(async () => {});
     const looking = it.call('page_elements');
     await answer(true);
     expect((await looking).page).toContain('[title] deleted');
-    await panes.asAgent(paneId, personPresses);
+    await pane.asAgent(personPresses);
     await answer(true);
     await expect.poll(() => it.inPage('document.title')).toBe('deleteddeleted');
     expect(await act('Delete', 'click')).toMatchObject({ message: expect.stringContaining('CANCELLED') });

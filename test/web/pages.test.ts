@@ -341,7 +341,6 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
   });
 
   test('text that is not saved stays: the person is asked, and a bot gives up only its own', async () => {
-    const { panes } = it;
     browser.site.pages['/next'] = '<title>Next</title><a href="/draft">Back</a>';
     const editor = `<textarea aria-label="Text"></textarea><a href="/next">Next</a><script>
       onbeforeunload = (event) => document.querySelector('textarea').value && event.preventDefault()</script>`;
@@ -359,14 +358,14 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
     expect(await goOn({ leaveUnsaved: true })).toMatchObject({
       message: expect.stringContaining('the user has not saved'),
     });
-    const paneId = it.panesOf(it.accountId)[0]!;
+    const pane = it.paneOf();
     for (const [leaves, shown] of [
       [false, ''],
       [true, 'Next'],
     ] as const) {
       await it.inPage(`document.querySelector('a').click()`);
-      await expect.poll(() => panes.annotateState(paneId).question).toMatchObject({ kind: 'leave' });
-      await panes.answerPage(paneId, panes.annotateState(paneId).question!.id, leaves);
+      await expect.poll(() => pane.question).toMatchObject({ kind: 'leave' });
+      await pane.answer(pane.question!.id, leaves);
       await expect.poll(title).toBe(shown);
     }
   });

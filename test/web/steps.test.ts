@@ -85,7 +85,7 @@ describe.skipIf(lacks('certificates'))('decided steps', () => {
     const { id: paneId } = await it.state.panes.createPane({ workspaceId: it.workspaceId, adapter: 'browser' });
     const context = { caller: 'maestro', missionId: null, paneId: null, botId: null, server: null } as const;
     const call = async (name: string, args: object) => {
-      await it.panes.navigate(paneId, `${browser.site.origin}/one`);
+      await it.panes.require(paneId).load(`${browser.site.origin}/one`);
       return tools.find((tool) => tool.name === name)!.handler({ paneId, ...args }, context);
     };
     return { call, ledger };

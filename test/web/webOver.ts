@@ -100,7 +100,8 @@ export const webOver = ({ site, runtime, window, file }: Browser) => {
       .get()
       .panes.filter(({ webAccountId }) => webAccountId === id)
       .map((pane) => pane.id);
-  const inPage = (script: string, id = accountId) => panes.runIsolated(panesOf(id)[0]!, 'test', script);
+  const paneOf = (id = accountId) => panes.require(panesOf(id)[0]!);
+  const inPage = async (script: string, id = accountId) => paneOf(id).page().run(script, 'test');
   /** With the page's own variables. */
   const inPageItself = (script: string) => views.at(-1)![0]!.run(script);
   /** The person types in the window that was opened last. */
@@ -131,6 +132,7 @@ export const webOver = ({ site, runtime, window, file }: Browser) => {
     aim,
     list,
     panesOf,
+    paneOf,
     inPage,
     inPageItself,
     typeThere,

@@ -77,8 +77,7 @@ const navigateVetted = async (pane: BrowserPane, url: string, vetting: Vetting):
   const committed = () => pane.page().url;
   try {
     const committedBefore = committed();
-    pane.watch = watch;
-    const loaded = await pane.load(url);
+    const loaded = await pane.load(url, 'agent', watch);
     if (loaded.ok && !watch.refused) await wait(NAV_WATCH_SETTLE_MS); // some pages lead on at once
     if (watch.refused) {
       const moved = committed() !== committedBefore;

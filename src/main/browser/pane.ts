@@ -1,5 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises';
-import type { PageQuestion } from '@halvek/shared/domain/browserAnnotation';
+import type { BrowserAnnotateState, PageQuestion } from '@halvek/shared/domain/browserAnnotation';
 import type { PaneStatus } from '@halvek/shared/domain/pane';
 import { cutText } from '@halvek/shared/values';
 import { ignoreGone } from '../../runtime/commandError.ts';
@@ -9,12 +9,12 @@ import type { Window } from '../../runtime/window.ts';
 import type { PaneSink } from '../panes/contract.ts';
 import { TYPING_MAX_WAIT_MS, TYPING_PAUSE_MS } from '../common/personTypes.ts';
 import type { AccountWindow } from './accountWindow.ts';
-import type { NavigationWatch } from './activation.ts';
+import { type Activation, activateVerified, type NavigationWatch, type Vetting } from './activation.ts';
 import { mayPageOpen, normalizeTarget, redactUrlForHistory } from './address.ts';
 import { Comments } from './comments/comments.ts';
 import { PageDownloads } from './downloads.ts';
 import { PaneInput } from './input.ts';
-import type { Rect } from './page/contract.ts';
+import type { ActivationTarget, Rect } from './page/contract.ts';
 import { profileOf } from './profiles.ts';
 import { say } from './texts.ts';
 
@@ -31,6 +31,16 @@ const MIN_SIZE = 10;
 /** `keeps`: the page has stayed, as it would have lost text that somebody has typed and not saved. */
 export type LoadResult = { ok: true; url: string } | { ok: false; message: string; keeps?: Writer | undefined };
 
+/** What a page has wanted during the steps of agents. It got nothing of it. */
+export interface Obstacles {
+  /** What it has asked last. */
+  declined: Pick<PageQuestion, 'kind' | 'text'>[];
+  /** Whose unsaved text has kept it from being left. */
+  keeps: Writer | undefined;
+  /** Whether it gave a file to save. */
+  gaveFile: boolean;
+}
+
 interface PaneOptions {
   id: string;
   /** With an account, the page has its session, and a window of its own. */
@@ -41,6 +51,8 @@ interface PaneOptions {
   changed: () => void;
   /** For the person, wherever they are. */
   notify: (text: string) => void;
+  /** Without it, no link is ever opened on an agent's behalf. */
+  vetting: (() => Promise<Vetting>) | undefined;
   /** How long an agent waits for the page. Those who act for web accounts have a limit of their own. */
   patienceMs: number;
 }
@@ -62,10 +74,9 @@ export class BrowserPane {
   opening: Promise<unknown> = Promise.resolve();
   bounds: Rect = { x: 0, y: 0, ...DEFAULT_PANE_SIZE };
   visible = false;
-  /** What the page has asked last during the steps of agents. */
-  declined: Pick<PageQuestion, 'kind' | 'text'>[] = [];
-  /** Whose unsaved text has kept the page from being left during the steps of agents. */
-  keeps: Writer | undefined;
+  readonly patienceMs: number;
+  #declined: Obstacles['declined'] = [];
+  #keeps: Writer | undefined;
   #agentSteps = 0;
   /** Steps that do not give up even what the agent itself has typed. */
   #carefulSteps = 0;
@@ -98,6 +109,7 @@ export class BrowserPane {
   constructor(options: PaneOptions) {
     this.id = options.id;
     this.webAccountId = options.webAccountId;
+    this.patienceMs = options.patienceMs;
     this.#options = options;
     this.downloads = new PageDownloads(options.changed, options.notify);
     this.comments = new Comments(this, options.annotationsDir, options.changed);
@@ -106,17 +118,30 @@ export class BrowserPane {
   get hasPage(): boolean {
     return this.#view?.closed === false;
   }
-  get canGoBack(): boolean {
-    return this.#view?.canGoBack ?? false;
-  }
-  get canGoForward(): boolean {
-    return this.#view?.canGoForward ?? false;
+  /** Whether the person could click there too. */
+  get takesInput(): boolean {
+    return !this.closed && this.hasPage && this.visible;
   }
   get address(): string {
     return this.hasPage ? this.#view!.url : this.url;
   }
   get question(): PageQuestion | null {
     return this.hasPage ? this.#view!.question : null;
+  }
+
+  /** What the UI shows around the page. */
+  get state(): BrowserAnnotateState {
+    return {
+      paneId: this.id,
+      url: this.url,
+      title: this.title,
+      canGoBack: this.#view?.canGoBack ?? false,
+      canGoForward: this.#view?.canGoForward ?? false,
+      question: this.question,
+      downloads: [...this.downloads.list],
+      enabled: this.comments.enabled,
+      annotations: structuredClone(this.comments.pins),
+    };
   }
 
   /** The page; fails while there is none. */
@@ -180,14 +205,26 @@ export class BrowserPane {
     if (this.hasPage) await this.#view!.place(this.bounds, this.visible);
   }
 
-  /** Opens what the person or an agent has asked for. */
-  async load(target: string, by: Writer = this.isAgentAtWork ? 'agent' : 'person'): Promise<LoadResult> {
+  /** Brings the window of an account's pane to the person who has asked for it, with the keyboard in its page. */
+  async raise(): Promise<void> {
+    await this.opening;
+    await this.ownWindow?.window.raise();
+    if (this.hasPage) await this.page().focus();
+  }
+
+  /** Opens what the person or an agent has asked for. The `watch` looks where that leads on to. */
+  async load(
+    target: string,
+    by: Writer = this.#agentSteps > 0 ? 'agent' : 'person',
+    watch: NavigationWatch | null = null,
+  ): Promise<LoadResult> {
+    this.watch = watch;
     const url = normalizeTarget(target);
     this.url = url;
     this.appendLog(say('navigate', { url }));
     this.recordAction('navigate', redactUrlForHistory(url));
     const load = ++this.#loads;
-    this.keeps = undefined;
+    this.#keeps = undefined;
     this.#hasStayed = false;
     try {
       await this.#letObject();
@@ -201,7 +238,7 @@ export class BrowserPane {
       if (load !== this.#loads) return { ok: true, url: this.url }; // sent elsewhere meanwhile: it has not failed
       if (this.hasPage) this.url = this.page().url; // it may not have left the page before
       this.#options.changed();
-      if (this.keeps) return { ok: false, message: say('unsaved'), keeps: this.keeps };
+      if (this.#keeps) return { ok: false, message: say('unsaved'), keeps: this.#keeps };
       if (this.#hasStayed) return { ok: true, url: this.url }; // as the person has chosen
       if (error instanceof NoPageError && by === 'person') return { ok: true, url: this.url };
       if (error instanceof NoPageError) this.downloads.agentKnows();
@@ -211,7 +248,7 @@ export class BrowserPane {
 
   /** A document that has begun is what came of the address. Else the way there ends: nobody would look at what comes late. */
   async #inTime(loading: Promise<void>): Promise<void> {
-    const { patienceMs } = this.#options;
+    const { patienceMs } = this;
     const before = this.#documents;
     const isLate = await Promise.race([loading.then(() => false), wait(patienceMs, true, { ref: false })]);
     if (!isLate || this.#documents > before) return;
@@ -225,7 +262,7 @@ export class BrowserPane {
       .run('0', 'app')
       .then(() => true)
       .catch(() => true); // a step would tell why
-    return Promise.race([answered, wait(this.#options.patienceMs, false, { ref: false })]);
+    return Promise.race([answered, wait(this.patienceMs, false, { ref: false })]);
   }
 
   /** The browser asks no page whether to leave it that had no click and no key, and an agent's text comes without. */
@@ -257,6 +294,11 @@ export class BrowserPane {
     if (!this.hasPage) return undefined;
     await this.#letObject();
     return (await this.page().holdsUnsaved()) ? (this.#writer ?? 'person') : undefined;
+  }
+
+  /** Whether the person would lose what they have typed there. */
+  async holdsText(): Promise<boolean> {
+    return (await this.unsavedTextOf().catch(ignoreGone)) === 'person';
   }
 
   #noteSent(by: Writer): void {
@@ -303,13 +345,26 @@ export class BrowserPane {
     }
   }
 
-  get isAgentAtWork(): boolean {
-    return this.#agentSteps > 0;
+  /** What agents have met here since this was last asked: each is told once. */
+  takeObstacles(): Obstacles {
+    const { downloads } = this;
+    const met = { declined: this.#declined, keeps: this.#keeps, gaveFile: downloads.agentWants };
+    this.#declined = [];
+    this.#keeps = undefined;
+    downloads.agentWants = false;
+    return met;
   }
+
+  /** Opens a link for an agent, if it is still what was read and leads where it may. */
+  async activateVerified(target: ActivationTarget): Promise<Activation> {
+    return activateVerified(this, target, await this.#options.vetting?.());
+  }
+
   /** Whether the person has to answer the page, which stands still until then. They get a while for it. */
   get asksPerson(): boolean {
     return this.#asksPersonSince !== undefined && performance.now() - this.#asksPersonSince < TYPING_MAX_WAIT_MS;
   }
+  /** Or answers what the page asks them. Agents act only while they don't. */
   get personTypes(): boolean {
     return performance.now() - this.#lastKeyAt < TYPING_PAUSE_MS || this.asksPerson;
   }
@@ -326,7 +381,7 @@ export class BrowserPane {
   #mayLeave(): boolean {
     const writer = this.#writer ?? 'person';
     if (writer === 'agent' && this.#carefulSteps === 0) return true;
-    this.keeps = writer;
+    this.#keeps = writer;
     this.appendLog(say('unsaved'));
     return false;
   }
@@ -337,7 +392,7 @@ export class BrowserPane {
       return;
     }
     const text = question.kind === 'resend' ? say('sendsAgain') : cutText(question.text, 500);
-    this.declined = [...this.declined, { kind: question.kind, text }].slice(-MAX_ACTION_HISTORY);
+    this.#declined = [...this.#declined, { kind: question.kind, text }].slice(-MAX_ACTION_HISTORY);
     this.appendLog(say('unanswered', { text }));
     this.#view?.answer(question.id, false).catch(ignoreGone);
   }

@@ -1,5 +1,6 @@
 import { fromView } from '../../runtime/localFiles.ts';
 import { HANDS_WORLD } from '../../runtime/hands.ts';
+import { createShotFile } from '../common/shotFile.ts';
 import type { PageProbe } from './page/contract.ts';
 import { pageFunction } from './pageScripts.ts';
 import type { BrowserPane } from './pane.ts';
@@ -13,4 +14,12 @@ export const probePage = async (pane: BrowserPane): Promise<PageProbe> => {
   const probe: PageProbe = await pane.page().run(script, HANDS_WORLD);
   pane.recordAction('read');
   return { ...probe, url: fromView(probe.url) };
+};
+
+/** A picture in the temporary folder, which only this user can read. */
+export const takeScreenshot = async (pane: BrowserPane): Promise<string> => {
+  const file = await createShotFile(pane.id.slice(0, 8), await pane.page().capture());
+  pane.appendLog(`📷 ${file}`);
+  pane.recordAction('screenshot');
+  return file;
 };

@@ -26,6 +26,8 @@ import type { Window } from '../../runtime/window.ts';
 import { TypingRefusedError, TypingStoppedError } from './input.ts';
 import { PaneRouter } from '../panes/router.ts';
 import { oneEngine } from '../panes/testing.ts';
+import type { BrowserPane } from './pane.ts';
+import { probePage, takeScreenshot } from './reading.ts';
 import { BrowserPaneService } from './service.ts';
 import { followLanguage } from '../common/sentences.ts';
 
@@ -101,24 +103,28 @@ const vetting = {
 };
 
 /** A pane with a page, in full view. */
-const open = async (page: string): Promise<string> => {
+const open = async (page: string): Promise<BrowserPane> => {
   const id = `pane-${Math.random().toString(36).slice(2)}`;
   await router.create({ id, webAccountId: null } as Pane);
+  const pane = panes.require(id);
   panes.setBounds(id, { x: 0, y: 0, width: 900, height: 600 }, true);
-  expect(await panes.navigate(id, address + page)).toEqual({ ok: true, url: address + page });
-  return id;
+  expect(await pane.load(address + page)).toEqual({ ok: true, url: address + page });
+  return pane;
 };
+/** As the tools of agents do. Gives whether the page wanted a file. */
+const clickAsAgent = (pane: BrowserPane, x: number, y: number) =>
+  pane.asAgent(() => pane.page().withoutFileDialog(() => pane.input.click(x, y)));
 /** As a person does in Comment Mode. */
-const comment = async (id: string, x: number, y: number, text: string) => {
-  await panes.setAnnotateMode(id, true);
-  await panes.click(id, x, y);
-  await expect.poll(() => inPage(id, 'document.activeElement.localName')).toBe('evu-annotations');
-  await panes.type(id, text);
-  await panes.press(id, 'Enter');
-  await expect.poll(() => panes.annotations(id)).toHaveLength(1);
+const comment = async (pane: BrowserPane, x: number, y: number, text: string) => {
+  await pane.comments.setMode(true);
+  await pane.input.click(x, y);
+  await expect.poll(() => inPage(pane, 'document.activeElement.localName')).toBe('evu-annotations');
+  await pane.input.type(text);
+  await pane.input.press('Enter');
+  await expect.poll(() => pane.comments.pins).toHaveLength(1);
 };
 const pinsShown = `globalThis[Symbol.for('evu.browserAnnotations.overlay')].pinCount()`;
-const inPage = (id: string, script: string) => panes.runIsolated(id, 'test', script);
+const inPage = async (pane: BrowserPane, script: string) => pane.page().run(script, 'test');
 
 beforeAll(async () => {
   process.env.PATH = withoutMenu(path.join(folder, 'bin'));
@@ -152,182 +158,182 @@ afterAll(async () => {
 });
 
 test('a pane loads pages, tells of them, and goes back', async () => {
-  const id = await open('/shop');
-  expect(await panes.navigate(id, `${address}/cart?secret=1`)).toMatchObject({ ok: true });
-  await expect.poll(() => panes.annotateState(id).canGoBack).toBe(true);
-  expect(await panes.history(id, 'back')).toEqual({ ok: true });
-  await expect.poll(() => panes.annotateState(id)).toMatchObject({ url: `${address}/shop`, canGoForward: true });
-  await expect.poll(() => pushed.at(-1)).toEqual(panes.annotateState(id));
+  const pane = await open('/shop');
+  expect(await pane.load(`${address}/cart?secret=1`)).toMatchObject({ ok: true });
+  await expect.poll(() => pane.state.canGoBack).toBe(true);
+  expect(await pane.move('back')).toBe(true);
+  await expect.poll(() => pane.state).toMatchObject({ url: `${address}/shop`, canGoForward: true });
+  await expect.poll(() => pushed.at(-1)).toEqual(pane.state);
 
-  expect(await panes.navigate(id, 'http://localhost:9/')).toMatchObject({ ok: false });
-  expect(router.scrollback(id)).toContain(`✓ Cart — ${address}/cart?secret=1\n`);
-  expect(router.scrollback(id)).toContain('✗ falhou: ERR_FAILED (-2) — http://localhost:9/\n');
-  expect(panes.actionHistory(id, 2)).toEqual([`navigate ${address}/cart`, 'navigate http://localhost:9/']);
-  await expect.poll(() => events.filter(({ paneId }) => paneId === id).at(-1)).toMatchObject({ status: 'idle' });
-  await expect.poll(() => router.panePids().find(({ paneId }) => paneId === id)?.pid).toBeGreaterThan(0);
+  expect(await pane.load('http://localhost:9/')).toMatchObject({ ok: false });
+  expect(router.scrollback(pane.id)).toContain(`✓ Cart — ${address}/cart?secret=1\n`);
+  expect(router.scrollback(pane.id)).toContain('✗ falhou: ERR_FAILED (-2) — http://localhost:9/\n');
+  expect(pane.actions.slice(-2)).toEqual([`navigate ${address}/cart`, 'navigate http://localhost:9/']);
+  await expect.poll(() => events.filter(({ paneId }) => paneId === pane.id).at(-1)).toMatchObject({ status: 'idle' });
+  await expect.poll(() => router.panePids().find(({ paneId }) => paneId === pane.id)?.pid).toBeGreaterThan(0);
 });
 
 test('the person is asked before they go back or close a page with text that is not saved', async () => {
-  const id = await open('/cart');
+  const pane = await open('/cart');
   const other = await open('/shop');
-  for (const opened of [id, other]) onTestFinished(() => router.close(opened));
-  const question = () => panes.annotateState(id).question;
-  await panes.navigate(id, `${address}/editor`);
-  expect(await panes.unsaved([id, other])).toEqual([]);
-  await panes.click(id, 50, 20);
-  await panes.type(id, 'Agent');
-  expect([await panes.unsaved([id, other]), await panes.holdsText(id)]).toEqual([['Editor'], false]);
-  for (const leave of [() => panes.history(id, 'back'), () => panes.navigate(id, `${address}/cart`, 'person')]) {
-    const left = panes.asAgent(id, async () => {
+  for (const { id } of [pane, other]) onTestFinished(() => router.close(id));
+  const question = () => pane.state.question;
+  await pane.load(`${address}/editor`);
+  expect(await panes.unsaved([pane.id, other.id])).toEqual([]);
+  await pane.input.click(50, 20);
+  await pane.input.type('Agent');
+  expect([await panes.unsaved([pane.id, other.id]), await pane.holdsText()]).toEqual([['Editor'], false]);
+  for (const leave of [() => pane.move('back'), () => pane.load(`${address}/cart`, 'person')]) {
+    const left = pane.asAgent(async () => {
       const leaving = leave();
       await expect.poll(question).toMatchObject({ kind: 'leave' });
       return leaving;
     });
     await expect.poll(question).toMatchObject({ kind: 'leave' });
-    await panes.asAgent(id, async () => {}); // leaves to the person what came of their step
-    await panes.answerPage(id, question()!.id, false);
+    await pane.asAgent(async () => {}); // leaves to the person what came of their step
+    await pane.answer(question()!.id, false);
     await left;
   }
   await typeAsPerson(
     views.find(({ url }) => url.endsWith('/editor'))!,
     ' and person',
   );
-  expect([await panes.unsaved([id, other]), await panes.holdsText(id)]).toEqual([['Editor'], true]);
+  expect([await panes.unsaved([pane.id, other.id]), await pane.holdsText()]).toEqual([['Editor'], true]);
 
-  const title = () => panes.annotateState(id).title;
+  const title = () => pane.state.title;
   for (const [leaves, shown] of [
     [false, 'Editor'],
     [true, 'Cart'],
   ] as const) {
-    await panes.history(id, 'back');
+    await pane.move('back');
     await expect.poll(question).toMatchObject({ kind: 'leave' });
-    await panes.answerPage(id, question()!.id, leaves);
+    await pane.answer(question()!.id, leaves);
     await expect.poll(title).toBe(shown);
-    await expect.poll(() => events.filter(({ paneId }) => paneId === id).at(-1)).toMatchObject({ status: 'idle' });
+    await expect.poll(() => events.filter(({ paneId }) => paneId === pane.id).at(-1)).toMatchObject({ status: 'idle' });
     expect(question()).toBeNull();
   }
 });
 
 test.each(['/ordered', '/lost'])('a form is sent again to %s only when the person says so', async (to) => {
-  const id = await open('/shop');
-  onTestFinished(() => router.close(id));
-  const question = () => panes.annotateState(id).question;
+  const pane = await open('/shop');
+  onTestFinished(() => router.close(pane.id));
+  const question = () => pane.state.question;
   const isIdle = () =>
-    expect.poll(() => events.findLast(({ paneId }) => paneId === id)).toMatchObject({ status: 'idle' });
+    expect.poll(() => events.findLast(({ paneId }) => paneId === pane.id)).toMatchObject({ status: 'idle' });
   const sent = () => orders.filter((path) => path === to).length;
-  await inPage(id, `document.body.innerHTML = '<form method="post" action="${to}">', document.forms[0].submit()`);
-  await expect.poll(() => panes.annotateState(id).url).toBe(address + to);
+  await inPage(pane, `document.body.innerHTML = '<form method="post" action="${to}">', document.forms[0].submit()`);
+  await expect.poll(() => pane.state.url).toBe(address + to);
   await isIdle();
   for (const [again, times] of [
     [false, 1],
     [true, 2],
   ] as const) {
-    await panes.history(id, 'reload');
+    await pane.move('reload');
     await expect.poll(question).toMatchObject({ kind: 'resend', url: address + to });
     expect(sent()).toBe(1);
-    await panes.answerPage(id, question()!.id, again);
+    await pane.answer(question()!.id, again);
     await expect.poll(sent).toBe(times);
     await isIdle();
     expect(question()).toBeNull();
   }
   // Nor by the page itself. The person is asked, or an agent's step is told.
-  void inPage(id, 'location.reload()').catch(() => {});
-  await expect.poll(() => question()?.kind ?? panes.takeDeclined(id)[0]?.kind).toBe('resend');
+  void inPage(pane, 'location.reload()').catch(() => {});
+  await expect.poll(() => question()?.kind ?? pane.takeObstacles().declined[0]?.kind).toBe('resend');
   expect(sent()).toBe(2);
-  if (question()) await panes.answerPage(id, question()!.id, false);
+  if (question()) await pane.answer(question()!.id, false);
   // Back sends nothing, so it asks nothing.
-  await panes.navigate(id, `${address}/shop`);
+  await pane.load(`${address}/shop`);
   await isIdle();
-  await panes.history(id, 'back');
-  await expect.poll(() => panes.annotateState(id).url).toBe(address + to);
+  await pane.move('back');
+  await expect.poll(() => pane.state.url).toBe(address + to);
   await isIdle();
   expect([sent(), question()]).toEqual([2, null]);
   // Their own new order is no repetition.
-  await panes.navigate(id, `${address}/shop`);
-  await panes.history(id, 'reload');
+  await pane.load(`${address}/shop`);
+  await pane.move('reload');
   await isIdle();
-  await inPage(id, `document.body.innerHTML = '<form method="post" action="${to}">', document.forms[0].submit()`);
+  await inPage(pane, `document.body.innerHTML = '<form method="post" action="${to}">', document.forms[0].submit()`);
   await expect.poll(sent).toBe(3);
 });
 
 test('a page is loaded anew while the next one does not come', async () => {
-  const id = await open('/shop');
-  onTestFinished(() => router.close(id));
-  await inPage(id, 'globalThis.isOld = true, location.assign("/slow")');
+  const pane = await open('/shop');
+  onTestFinished(() => router.close(pane.id));
+  await inPage(pane, 'globalThis.isOld = true, location.assign("/slow")');
   await expect.poll(() => prepared.pop()).toBeDefined();
-  await panes.history(id, 'reload');
-  await expect.poll(() => inPage(id, 'String(globalThis.isOld)')).toBe('undefined');
-  expect(panes.annotateState(id).url).toBe(`${address}/shop`);
+  await pane.move('reload');
+  await expect.poll(() => inPage(pane, 'String(globalThis.isOld)')).toBe('undefined');
+  expect(pane.state.url).toBe(`${address}/shop`);
 });
 
 test('a prompt leaves no page in which the person types, and none that it may not leave by then', async () => {
-  const id = await open('/cart');
-  onTestFinished(() => router.close(id));
+  const pane = await open('/cart');
+  onTestFinished(() => router.close(pane.id));
   await typeAsPerson(views.at(-1)!, 'x');
-  expect(await router.send(id, `${address}/form`, { mayBegin: () => panes.personTypes(id) })).toBe('takenBack');
-  expect(await router.send(id, `${address}/form`)).toBe('taken');
+  expect(await router.send(pane.id, `${address}/form`, { mayBegin: () => pane.personTypes })).toBe('takenBack');
+  expect(await router.send(pane.id, `${address}/form`)).toBe('taken');
 });
 
 test('a page that computes for long is asked whether it holds text, and goes on', async () => {
-  const id = await open('/form');
-  onTestFinished(() => router.close(id));
-  await inPage(id, `document.querySelector('textarea').focus()`);
+  const pane = await open('/form');
+  onTestFinished(() => router.close(pane.id));
+  await inPage(pane, `document.querySelector('textarea').focus()`);
   await typeAsPerson(views.at(-1)!, 'half a word');
   await inPage(
-    id,
+    pane,
     `void setTimeout(() => { for (const end = Date.now() + 5000; Date.now() < end;); document.title = 'Done' })`,
   );
-  expect(await panes.holdsText(id)).toBe(true);
-  await expect.poll(() => panes.annotateState(id).title).toBe('Done');
+  expect(await pane.holdsText()).toBe(true);
+  await expect.poll(() => pane.state.title).toBe('Done');
 });
 
 test('of an endless title, a window and an agent get the beginning', async () => {
-  const id = await open('/shop');
-  onTestFinished(() => router.close(id));
+  const pane = await open('/shop');
+  onTestFinished(() => router.close(pane.id));
   const beginning = `${'x'.repeat(299)}\ufffd`; // half an emoji would make a request to a model invalid
-  await inPage(id, `void (document.title = 'x'.repeat(299) + '🙂'.repeat(2e6))`);
-  await expect.poll(() => panes.annotateState(id).title).toBe(beginning);
-  expect(await panes.read(id)).toMatchObject({ title: beginning });
+  await inPage(pane, `void (document.title = 'x'.repeat(299) + '🙂'.repeat(2e6))`);
+  await expect.poll(() => pane.state.title).toBe(beginning);
+  expect(await probePage(pane)).toMatchObject({ title: beginning });
 });
 
 test('a page waits for the person, but never an agent for the page', async () => {
-  const id = await open('/asks');
-  const title = () => expect.poll(() => panes.annotateState(id).title);
-  const question = () => panes.annotateState(id).question;
-  expect(await panes.click(id, 50, 20)).toBe(true);
+  const pane = await open('/asks');
+  const title = () => expect.poll(() => pane.state.title);
+  const question = () => pane.state.question;
+  expect(await pane.asAgent(() => pane.input.click(50, 20))).toBe(true);
   await title().toBe('deleted: false, named: null');
-  expect(panes.takeDeclined(id).map(({ text }) => text)).toEqual(['Delete it?', 'Name?']);
+  expect(pane.takeObstacles().declined.map(({ text }) => text)).toEqual(['Delete it?', 'Name?']);
 
-  await panes.navigate(id, `${address}/cart`);
-  await panes.history(id, 'back');
+  await pane.load(`${address}/cart`);
+  await pane.move('back');
   await title().toBe('Asks');
-  await expect.poll(() => events.filter(({ paneId }) => paneId === id).at(-1)).toMatchObject({ status: 'idle' });
-  await panes.click(id, 50, 120);
+  await expect.poll(() => events.filter(({ paneId }) => paneId === pane.id).at(-1)).toMatchObject({ status: 'idle' });
+  await pane.input.click(50, 120);
   await expect.poll(question).toMatchObject({ kind: 'confirm', url: `${address}/asks`, text: 'Delete it?' });
   const { id: first } = question()!;
-  const goesOn = panes.answerPage(id, first, true);
+  const goesOn = pane.answer(first, true);
   await expect.poll(question).toMatchObject({ kind: 'prompt', suggestion: 'Old' });
-  await panes.answerPage(id, first, true, 'meant for the first question');
-  await panes.answerPage(id, question()!.id, true, 'New');
+  await pane.answer(first, true, 'meant for the first question');
+  await pane.answer(question()!.id, true, 'New');
   await goesOn;
   await title().toBe('deleted: true, named: New');
 
-  await panes.click(id, 50, 120);
+  await pane.input.click(50, 120);
   await expect.poll(question).not.toBeNull();
-  expect(await panes.withoutFileDialog(id, () => panes.click(id, 500, 500))).toBe(false);
-  expect(await panes.read(id)).toMatchObject({ title: 'deleted: false, named: null' });
-  await expect.poll(() => pushed.at(-1)).toMatchObject({ paneId: id, question: null });
+  expect(await clickAsAgent(pane, 500, 500)).toBe(false);
+  expect(await probePage(pane)).toMatchObject({ title: 'deleted: false, named: null' });
+  await expect.poll(() => pushed.at(-1)).toMatchObject({ paneId: pane.id, question: null });
 
-  expect(await panes.navigate(id, `${address}/greets`)).toMatchObject({ ok: true });
+  expect(await pane.load(`${address}/greets`)).toMatchObject({ ok: true });
   await expect.poll(question).toMatchObject({ kind: 'alert', text: 'Welcome!' });
-  expect(await panes.navigate(id, `${address}/cart`)).toMatchObject({ ok: true });
+  expect(await pane.load(`${address}/cart`)).toMatchObject({ ok: true });
   expect(question()).toBeNull();
 });
 
 test('the person comments on an element, and the page notices nothing', async () => {
-  const id = await open('/shop');
-  await comment(id, 150, 120, 'Make it green');
-  const [pin] = panes.annotations(id);
+  const pane = await open('/shop');
+  await comment(pane, 150, 120, 'Make it green');
+  const [pin] = pane.comments.pins;
   expect(pin).toMatchObject({
     index: 1,
     comment: 'Make it green',
@@ -336,32 +342,39 @@ test('the person comments on an element, and the page notices nothing', async ()
     element: { selector: '#buy', text: 'Buy now', html: expect.stringContaining('data-token="[REDACTED]"') },
   });
   expect(existsSync(pin!.screenshotPath!)).toBe(true);
-  expect(panes.annotateState(id).title).toBe('Shop');
+  expect(pane.state.title).toBe('Shop');
 
   // A page can neither write comments nor see the marks of others.
-  await panes.navigate(id, `${address}/cart`);
+  await pane.load(`${address}/cart`);
   const forged = `console.log('__EVU_ANNOT__:${'0'.repeat(32)}:' + JSON.stringify(${JSON.stringify(pin)}))`;
   await inPage(
-    id,
+    pane,
     `document.head.append(Object.assign(document.createElement('script'), { text: ${JSON.stringify(forged)} }))`,
   );
-  expect(await panes.runIsolated(id, 'comments', pinsShown)).toBe(0);
-  await panes.history(id, 'back');
-  await expect.poll(() => panes.runIsolated(id, 'comments', pinsShown).catch(() => {})).toBe(1);
-  expect(panes.annotations(id)).toHaveLength(1);
-  expect([await panes.holdsText(id), await panes.unsaved([id])]).toEqual([true, ['Shop']]);
+  expect(await pane.page().run(pinsShown, 'comments')).toBe(0);
+  await pane.move('back');
+  await expect
+    .poll(() =>
+      pane
+        .page()
+        .run(pinsShown, 'comments')
+        .catch(() => {}),
+    )
+    .toBe(1);
+  expect(pane.comments.pins).toHaveLength(1);
+  expect([await pane.holdsText(), await panes.unsaved([pane.id])]).toEqual([true, ['Shop']]);
 
-  panes.removeAnnotation(id, pin!.id);
-  expect(panes.annotations(id)).toEqual([]);
-  expect([await panes.holdsText(id), await panes.unsaved([id])]).toEqual([false, []]);
+  pane.comments.remove(pin!.id);
+  expect(pane.comments.pins).toEqual([]);
+  expect([await pane.holdsText(), await panes.unsaved([pane.id])]).toEqual([false, []]);
   await expect.poll(() => existsSync(pin!.screenshotPath!)).toBe(false);
-  expect(() => panes.removeAnnotation(id, pin!.id)).toThrow(expect.objectContaining({ code: 'NOT_FOUND' }));
+  expect(() => pane.comments.remove(pin!.id)).toThrow(expect.objectContaining({ code: 'NOT_FOUND' }));
 });
 
 test('an agent reads the page without what was typed, and clicks what it read', async () => {
-  const id = await open('/shop');
-  await inPage(id, `document.querySelector('input').type = 'button'`);
-  const page = await panes.read(id);
+  const pane = await open('/shop');
+  await inPage(pane, `document.querySelector('input').type = 'button'`);
+  const page = await probePage(pane);
   expect(page).toMatchObject({
     title: 'Shop',
     clickables: [
@@ -371,30 +384,30 @@ test('an agent reads the page without what was typed, and clicks what it read', 
       { label: 'Old' },
     ],
   });
-  expect(await panes.click(id, 150, 120, () => false)).toBe(false);
-  expect(await inPage(id, 'document.title')).toBe('Shop');
-  expect(await panes.click(id, 150, 120)).toBe(true);
-  expect(await inPage(id, 'document.title')).toBe('clicked');
-  const shot = await panes.screenshot(id);
-  expect(shot.ok && existsSync(shot.path)).toBe(true);
-  if (shot.ok) rmSync(shot.path);
+  expect(await pane.input.click(150, 120, () => false)).toBe(false);
+  expect(await inPage(pane, 'document.title')).toBe('Shop');
+  expect(await pane.input.click(150, 120)).toBe(true);
+  expect(await inPage(pane, 'document.title')).toBe('clicked');
+  const shot = await takeScreenshot(pane);
+  expect(existsSync(shot)).toBe(true);
+  rmSync(shot);
 });
 
 test.runIf(process.platform === 'linux')(
   'what the person downloads is saved, and nothing that an agent clicks',
   async () => {
     const addView = vi.spyOn(window, 'addView');
-    const id = await open('/files');
-    onTestFinished(() => router.close(id));
+    const pane = await open('/files');
+    onTestFinished(() => router.close(pane.id));
     const page = await (await addView.mock.results[0]!.value).debug();
     const press = async (y: number) => {
       for (const type of ['mousePressed', 'mouseReleased'])
         await page.send('Input.dispatchMouseEvent', { type, x: 50, y, button: 'left', clickCount: 1 });
     };
-    const shown = () => panes.annotateState(id).downloads.map(({ name, state }) => `${state} ${name}`);
+    const shown = () => pane.state.downloads.map(({ name, state }) => `${state} ${name}`);
 
-    await panes.withoutFileDialog(id, () => panes.click(id, 50, 20));
-    await expect.poll(() => panes.takeWantedFile(id)).toBe(true);
+    await clickAsAgent(pane, 50, 20);
+    await expect.poll(() => pane.takeObstacles().gaveFile).toBe(true);
     expect(shown()).toEqual(['refused cart']);
     await press(20);
     await expect.poll(shown).toEqual(['saved invoice.txt']);
@@ -402,32 +415,31 @@ test.runIf(process.platform === 'linux')(
     await expect.poll(shown).toContain('saved invoice (1).txt');
     await press(120);
     await expect.poll(shown).toContainEqual(expect.stringMatching(/^running .*export.bin$/));
-    await panes.download(id, panes.annotateState(id).downloads.at(-1)!.id, 'cancel');
+    await pane.downloads.act(pane.state.downloads.at(-1)!.id, 'cancel');
     await expect.poll(shown).toContainEqual(expect.stringMatching(/^canceled .*export.bin$/));
     await expect.poll(() => readdirSync(downloads).toSorted()).toEqual(['invoice (1).txt', 'invoice.txt']);
 
     // The page is still there, also when the address itself is a file.
-    expect(await panes.navigate(id, `${address}/export`)).toEqual({ ok: true, url: `${address}/files` });
-    const byAgent = panes.asAgent(id, () => panes.navigate(id, `${address}/export`));
+    expect(await pane.load(`${address}/export`)).toEqual({ ok: true, url: `${address}/files` });
+    const byAgent = pane.asAgent(() => pane.load(`${address}/export`));
     expect(await byAgent).toMatchObject({ ok: false, message: expect.stringContaining('a file to download') });
     await expect.poll(shown).toContain('refused export');
-    expect(panes.takeWantedFile(id)).toBe(false); // it has just been told
-    expect(await router.send(id, `${address}/export`)).toBe('takenBack'); // an agent's, unless the person is named
+    expect(pane.takeObstacles().gaveFile).toBe(false); // it has just been told
+    expect(await router.send(pane.id, `${address}/export`)).toBe('takenBack'); // an agent's, unless the person is named
   },
 );
 
 test('a file that comes late is the wish of whose click has asked for it', async () => {
-  const id = await open('/files');
-  onTestFinished(() => router.close(id));
+  const pane = await open('/files');
+  onTestFinished(() => router.close(pane.id));
   const view = views.at(-1)!;
   /** A page that is about to be left answers a click only when it is clear where to. */
   const click = async (by: Writer, y: number) => {
-    const done =
-      by === 'agent' ? panes.withoutFileDialog(id, () => panes.click(id, 50, y)) : clickAsPerson(view, 50, y);
+    const done = by === 'agent' ? clickAsAgent(pane, 50, y) : clickAsPerson(view, 50, y);
     done.catch(() => {});
     await expect.poll(() => view.downloads.hand).toBe(by);
   };
-  const shown = () => panes.annotateState(id).downloads.map(({ name, state }) => `${state} ${name}`);
+  const shown = () => pane.state.downloads.map(({ name, state }) => `${state} ${name}`);
   const give = async (name: string) => {
     await expect.poll(() => prepared.length).toBe(1);
     return () =>
@@ -452,36 +464,32 @@ test('a file that comes late is the wish of whose click has asked for it', async
 });
 
 test('what a page begins to save where an agent only points or scrolls is not the person’s wish', async () => {
-  const id = await open('/eager');
-  onTestFinished(() => router.close(id));
-  for (const step of [() => panes.click(id, 50, 120), () => panes.scroll(id, 300)]) {
+  const pane = await open('/eager');
+  onTestFinished(() => router.close(pane.id));
+  for (const step of [() => pane.input.click(50, 120), () => pane.input.scroll(300)]) {
     await clickAsPerson(views.at(-1)!, 50, 20);
     await step();
-    await expect.poll(() => panes.takeWantedFile(id)).toBe(true);
+    await expect.poll(() => pane.takeObstacles().gaveFile).toBe(true);
   }
-  expect(panes.annotateState(id).downloads.map(({ name, state }) => `${state} ${name}`)).toEqual(['refused cart']);
+  expect(pane.state.downloads.map(({ name, state }) => `${state} ${name}`)).toEqual(['refused cart']);
 });
 
 test('other users of the machine cannot read a screenshot', async () => {
-  const id = await open('/cart');
+  const pane = await open('/cart');
   vi.stubEnv('TMPDIR', folder); // an earlier run has made the usual folder
   onTestFinished(() => void vi.unstubAllEnvs());
-  const shot = await panes.screenshot(id);
-  if (!shot.ok) throw new Error(shot.message);
-  expect([path.join(folder, 'evu-shots'), shot.path].map((made) => statSync(made).mode & 0o777)).toEqual([
-    0o700, 0o600,
-  ]);
+  const shot = await takeScreenshot(pane);
+  expect([path.join(folder, 'evu-shots'), shot].map((made) => statSync(made).mode & 0o777)).toEqual([0o700, 0o600]);
 });
 
 test('an agent scrolls, and sees what is there then', async () => {
-  const id = await open('/long');
-  panes.setBounds(id, { x: 0, y: 0, width: 900, height: 600 }, false); // the person looks at something else
-  await panes.scroll(id, 600);
-  expect(await inPage(id, 'scrollY')).toBe(600);
-  const shot = await panes.screenshot(id);
-  if (!shot.ok) throw new Error(shot.message);
-  const picture = `data:image/png;base64,${readFileSync(shot.path, 'base64')}`;
-  rmSync(shot.path);
+  const pane = await open('/long');
+  panes.setBounds(pane.id, { x: 0, y: 0, width: 900, height: 600 }, false); // the person looks at something else
+  await pane.input.scroll(600);
+  expect(await inPage(pane, 'scrollY')).toBe(600);
+  const shot = await takeScreenshot(pane);
+  const picture = `data:image/png;base64,${readFileSync(shot, 'base64')}`;
+  rmSync(shot);
   const colours = `(async () => {
     const image = Object.assign(new Image(), { src: '${picture}' });
     await image.decode();
@@ -489,104 +497,115 @@ test('an agent scrolls, and sees what is there then', async () => {
     canvas.drawImage(image, 0, 0);
     return [image.height, ...[390, 410].map((y) => canvas.getImageData(10, y, 1, 1).data.join())];
   })()`;
-  expect(await inPage(id, colours)).toEqual([600, '255,255,255,255', '255,0,255,255']);
+  expect(await inPage(pane, colours)).toEqual([600, '255,255,255,255', '255,0,255,255']);
 });
 
 test('a link is followed only while it is what was read, and leads where it may', async () => {
-  const id = await open('/shop');
+  const pane = await open('/shop');
   const follow = async (label: string, change = '') => {
-    const { clickables } = (await panes.probe(id))!;
+    const { clickables } = await probePage(pane);
     const index = clickables.findIndex((clickable) => clickable.label === label);
     const { x, y, fp, facts } = clickables[index]!;
-    if (change) await inPage(id, change);
-    return panes.activateVerified(id, { index, x, y, fp, href: facts.href });
+    if (change) await inPage(pane, change);
+    return pane.activateVerified({ index, x, y, fp, href: facts.href });
   };
   const link = `document.querySelector('a')`;
   expect(await follow('Cart', `${link}.href = '/delete'`)).toMatchObject({ ok: false, reason: 'changed' });
-  await inPage(id, `${link}.href = '/cart'`);
+  await inPage(pane, `${link}.href = '/cart'`);
   const cover = `document.body.insertAdjacentHTML('beforeend', '<p style="position: fixed; inset: 0">')`;
   expect(await follow('Cart', cover)).toMatchObject({ ok: false, reason: 'covered' });
-  await inPage(id, `document.querySelector('p').remove()`);
+  await inPage(pane, `document.querySelector('p').remove()`);
   expect(await follow('Old')).toMatchObject({ ok: false, reason: 'destructive_term' });
   expect(await follow('Cart')).toEqual({ ok: true, url: `${address}/cart` });
 
-  await panes.navigate(id, `${address}/shop`);
-  await inPage(id, `${link}.href = '/moves-on'`);
+  await pane.load(`${address}/shop`);
+  await inPage(pane, `${link}.href = '/moves-on'`);
   expect(await follow('Cart')).toEqual({ ok: false, reason: 'redirect_refused', moved: true });
-  expect(await inPage(id, 'document.title')).toBe('Moves on');
+  expect(await inPage(pane, 'document.title')).toBe('Moves on');
 });
 
 test('text is typed whole, and a line break never sends a form', async () => {
-  const id = await open('/form');
-  const values = () => inPage(id, `[...document.querySelectorAll('input, textarea')].map(({ value }) => value)`);
-  await panes.click(id, 50, 120);
-  const typing = panes.type(id, '😀'.repeat(40));
-  const [, broken] = await Promise.all([typing, panes.type(id, 'a\r\nb', { manyLines: true }), panes.type(id, '\nc')]);
+  const pane = await open('/form');
+  const values = () => inPage(pane, `[...document.querySelectorAll('input, textarea')].map(({ value }) => value)`);
+  await pane.input.click(50, 120);
+  const typing = pane.input.type('😀'.repeat(40));
+  const [, broken] = await Promise.all([
+    typing,
+    pane.input.type('a\r\nb', { manyLines: true }),
+    pane.input.type('\nc'),
+  ]);
   expect(broken).toBe(true);
   expect(await values()).toEqual(['', `${'😀'.repeat(40)}a\nb\nc`]);
 
-  await panes.click(id, 50, 20);
+  await pane.input.click(50, 20);
   const progress: number[] = [];
-  expect(await panes.type(id, `(É "${'😀'.repeat(40)}"\r\n1.5)`, { onProgress: (typed) => progress.push(typed) })).toBe(
-    true,
-  );
+  expect(
+    await pane.input.type(`(É "${'😀'.repeat(40)}"\r\n1.5)`, { onProgress: (typed) => progress.push(typed) }),
+  ).toBe(true);
   expect(progress).toEqual([60, 90]);
-  await expect(panes.type(id, 'c\r\nd', { manyLines: true })).rejects.toThrow(TypingRefusedError);
-  await expect(panes.type(id, 'x', { signal: AbortSignal.abort() })).rejects.toThrow(TypingStoppedError);
+  await expect(pane.input.type('c\r\nd', { manyLines: true })).rejects.toThrow(TypingRefusedError);
+  await expect(pane.input.type('x', { signal: AbortSignal.abort() })).rejects.toThrow(TypingStoppedError);
   expect(await values()).toEqual([`(É "${'😀'.repeat(40)}" 1.5)`, expect.anything()]);
-  expect(await inPage(id, 'document.title')).toBe('Form');
-  await panes.press(id, 'Enter');
-  await expect.poll(() => inPage(id, 'document.title')).toBe('sent');
+  expect(await inPage(pane, 'document.title')).toBe('Form');
+  await pane.input.press('Enter');
+  await expect.poll(() => inPage(pane, 'document.title')).toBe('sent');
 });
 
 test('an agent adds to what the person writes only where it has clicked', async () => {
-  const id = await open('/notes');
-  onTestFinished(() => router.close(id));
+  const pane = await open('/notes');
+  onTestFinished(() => router.close(pane.id));
   const texts = `[document.querySelector('textarea').value, frames[0].document.body.innerText]`;
   for (const [y, written] of [
     [120, ['half!', '']],
     [220, ['half!', 'half!']],
   ] as const) {
     await clickAsPerson(views.at(-1)!, 90, y);
-    await expect(panes.type(id, 'lost')).rejects.toThrow(TypingRefusedError);
+    await expect(pane.input.type('lost')).rejects.toThrow(TypingRefusedError);
     await typeAsPerson(views.at(-1)!, 'half');
-    await expect(panes.type(id, 'lost')).rejects.toThrow(TypingRefusedError);
-    await panes.scroll(id, 10);
-    await expect(panes.press(id, 'Enter')).rejects.toThrow(TypingRefusedError);
-    await expect(panes.type(id, 'lost')).rejects.toThrow(TypingRefusedError);
-    await panes.click(id, 90, y);
-    await panes.type(id, '!');
-    await expect.poll(() => inPage(id, texts)).toEqual(written);
+    await expect(pane.input.type('lost')).rejects.toThrow(TypingRefusedError);
+    await pane.input.scroll(10);
+    await expect(pane.input.press('Enter')).rejects.toThrow(TypingRefusedError);
+    await expect(pane.input.type('lost')).rejects.toThrow(TypingRefusedError);
+    await pane.input.click(90, y);
+    await pane.input.type('!');
+    await expect.poll(() => inPage(pane, texts)).toEqual(written);
   }
 });
 
 test('typed text goes to what has the focus, and not to the box that had it before', async () => {
-  const id = await open('/colours');
-  const values = () => inPage(id, `[...document.querySelectorAll('input, select')].map(({ value }) => value)`);
-  await panes.click(id, 50, 20);
-  await panes.type(id, 'mine');
+  const pane = await open('/colours');
+  const values = () => inPage(pane, `[...document.querySelectorAll('input, select')].map(({ value }) => value)`);
+  await pane.input.click(50, 20);
+  await pane.input.type('mine');
   for (const [y, why] of [
     [120, 'Click a text field'],
     [320, 'Click a text field'],
     [420, 'only be set by the user'],
   ] as const) {
-    await panes.click(id, 50, y);
-    await expect(panes.type(id, '2026')).rejects.toThrow(why);
+    await pane.input.click(50, y);
+    await expect(pane.input.type('2026')).rejects.toThrow(why);
   }
-  await panes.click(id, 50, 220);
-  await panes.type(id, 'Dark b');
-  await panes.press(id, 'Enter');
+  await pane.input.click(50, 220);
+  await pane.input.type('Dark b');
+  await pane.input.press('Enter');
   await expect.poll(values).toEqual(['mine', 'Dark blue', '', '']);
 });
 
 test('a page that was lost with its window comes back, with its comments', async () => {
-  const id = await open('/shop');
-  await comment(id, 150, 120, 'Keep this');
+  const pane = await open('/shop');
+  await comment(pane, 150, 120, 'Keep this');
   window.once('loaded', () => void panes.restorePages());
   await window.reload();
-  await expect.poll(() => inPage(id, 'document.title').catch(() => {})).toBe('Shop');
-  expect(panes.canReceiveInput(id)).toBe(true);
-  await expect.poll(() => panes.runIsolated(id, 'comments', pinsShown).catch(() => {})).toBe(1);
+  await expect.poll(() => inPage(pane, 'document.title').catch(() => {})).toBe('Shop');
+  expect(pane.takesInput).toBe(true);
+  await expect
+    .poll(() =>
+      pane
+        .page()
+        .run(pinsShown, 'comments')
+        .catch(() => {}),
+    )
+    .toBe(1);
 });
 
 test('without a window a pane says so, and a pane that is not there is no error', async () => {
@@ -594,7 +613,6 @@ test('without a window a pane says so, and a pane that is not there is no error'
   const homeless = new BrowserPaneService(sink, () => null);
   const { scrollback } = await homeless.create({ id: 'p', webAccountId: null } as Pane);
   expect(sink.mock.calls.map(([event]) => event.type)).toEqual(['error', 'status']);
-  expect(await homeless.navigate('p', 'a.test')).toEqual({ ok: false, message: 'pane does not exist' });
-  expect([await homeless.click('p', 1, 1), await homeless.probe('p'), scrollback]).toEqual([false, null, '']);
-  await expect(homeless.history('p', 'back')).rejects.toMatchObject({ code: 'NO_PANE' });
+  expect([homeless.find('p'), scrollback]).toEqual([undefined, '']);
+  expect(() => homeless.require('p')).toThrow(expect.objectContaining({ code: 'NO_PANE' }));
 });

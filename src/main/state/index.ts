@@ -29,7 +29,7 @@ import { createSkillReviews, type SkillReviews } from './skillReview/index.ts';
 import { createSquads, type Squads } from './squads/index.ts';
 import { createTasks, type Tasks } from './tasks/index.ts';
 import { createWebRecords, type WebRecords } from './web/index.ts';
-import type { BrowserPanesPort } from './workspaces/annotations.ts';
+import type { BrowserPaneService } from '../browser/service.ts';
 import { createWorkspaces, type Workspaces } from './workspaces/index.ts';
 import type { StateFolders, WholeContext } from './core/context.ts';
 import { ALL_STATE_DOMAINS, type StateDomain } from './core/domains.ts';
@@ -241,7 +241,7 @@ export class AppState extends Engines {
     this.missions.missionChanged(mission);
   }
 
-  requireBrowser(): BrowserPanesPort {
+  requireBrowser(): BrowserPaneService {
     if (!this.browser) throw new PaneError('NO_BROWSER', 'The browser pane service is not available.');
     return this.browser;
   }

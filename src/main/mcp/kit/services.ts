@@ -3,9 +3,9 @@
  * each use, as the service behind it may come later.
  */
 import type { BrowserPilot } from '../../browser/pilot/contract.ts';
+import type { BrowserPaneService } from '../../browser/service.ts';
 import type { PaneDecisions, Recorder, ReportJudge } from '../../decisions/contract.ts';
 import type { MemoryGovernor } from '../../machineMemory/governor.ts';
-import type { BrowserPanes } from '../tools/browserPorts.ts';
 import type { ContextEngineForTools } from '../tools/contextPorts.ts';
 import type { DesktopControl } from '../tools/desktop.ts';
 import type { BotImageHost, ImageGenerator } from '../tools/images.ts';
@@ -18,7 +18,7 @@ export interface ToolServices {
   decisions?: () => PaneDecisions | null;
   decisionLog?: Recorder;
   reportJudge?: () => ReportJudge | null;
-  browserPanes?: () => BrowserPanes | null;
+  browserPanes?: () => Pick<BrowserPaneService, 'find'> | null;
   /** null without a decision service; else what loads the pilot. */
   browserPilot?: () => (() => Promise<BrowserPilot>) | null;
   desktop?: () => Promise<DesktopControl | null> | DesktopControl | null;

@@ -1,40 +1,53 @@
 /** A real browser in the grid, in which the maestro tries web deliverables while the user watches. */
 import { setTimeout as wait } from 'node:timers/promises';
 import { z } from 'zod';
+import type { PaneInput } from '../../browser/input.ts';
+import type { BrowserPane } from '../../browser/pane.ts';
+import { probePage, takeScreenshot } from '../../browser/reading.ts';
 import { attachAutoEvidence } from '../kit/autoEvidence.ts';
 import type { ToolKit } from '../kit/index.ts';
 import { defineTool, fail, type ToolCallContext } from '../tool.ts';
-import type { BrowserPanes } from './browserPorts.ts';
-import { browserStepTools } from './browserSteps.ts';
+import { browserStepTools, pageRead } from './browserSteps.ts';
 import { personFirst } from './personFirst.ts';
 
 const PaneOnly = z.object({ paneId: z.string() });
 
+const NO_PANE = 'pane does not exist';
+const NO_ANSWER =
+  'The page does not answer: it hangs, asks the user something, or still waits for its site. Try again in a while, or open an address.';
+
 export const browserTools = (kit: ToolKit) => {
   const { state, services, guardPane } = kit;
-  const browserPanes = () => services.browserPanes?.() ?? null;
-
-  /** Tells why nothing came of a click on "Delete" or "Download". */
-  const declined = (paneId: string) => {
-    const declinedDialogs = (browserPanes()?.takeDeclined?.(paneId) ?? []).map(({ text }) => text);
-    const download =
-      browserPanes()?.takeWantedFile?.(paneId) &&
-      'The page gave a file to download. Only the user can do that there: NOTHING was saved.';
-    return { ...(declinedDialogs.length > 0 && { declinedDialogs }), ...(download && { download }) };
+  /** The pane with a web page that the caller may use; undefined for a terminal. */
+  const pageOf = (ctx: ToolCallContext, paneId: string) => {
+    guardPane(ctx, paneId);
+    return services.browserPanes?.()?.find(paneId);
   };
 
-  /** For what a pane without a browser answers with false. A dialog for files would open over the person's window. */
+  const load = (pane: BrowserPane, url: string) => pane.asAgent(() => pane.load(url));
+
+  /** Tells why nothing came of a click on "Delete" or "Download". */
+  const obstacles = (pane: BrowserPane) => {
+    const { declined, gaveFile } = pane.takeObstacles();
+    return {
+      ...(declined.length > 0 && { declinedDialogs: declined.map(({ text }) => text) }),
+      ...(gaveFile && {
+        download: 'The page gave a file to download. Only the user can do that there: NOTHING was saved.',
+      }),
+    };
+  };
+
+  /** A dialog for files would open over the person's window. `act` answers false when the pane was closed meanwhile. */
   const onPage = async (
     ctx: ToolCallContext,
     paneId: string,
-    act: (browser: BrowserPanes, signal: AbortSignal) => boolean | Promise<boolean>,
+    act: (input: PaneInput, signal: AbortSignal) => Promise<boolean>,
   ) => {
-    const { engine } = guardPane(ctx, paneId);
-    const browser = engine === 'browser' && browserPanes();
+    const pane = pageOf(ctx, paneId);
     const noBrowser = () => fail('NO_BROWSER', 'Browser pane does not exist.');
-    if (!browser) return noBrowser();
-    const mayAct = personFirst(kit, ctx, browser, paneId);
-    if (!(await browser.answers(paneId))) {
+    if (!pane) return noBrowser();
+    const mayAct = personFirst(kit, ctx, pane);
+    if (!(await pane.asAgent(() => pane.answers()))) {
       return fail(
         'PAGE_WAITS',
         'The page hangs, asks the user something, or still waits for its site to answer an earlier step. NOTHING was done now. Try again in a while, or open another address.',
@@ -44,8 +57,10 @@ export const browserTools = (kit: ToolKit) => {
     let isDone = false;
     const late = new AbortController();
     const signal = AbortSignal.any([late.signal, ...(ctx.signal ? [ctx.signal] : [])]);
-    const step = browser.withoutFileDialog(paneId, async () => void (isDone = await act(browser, signal)));
-    const wantsFile = await Promise.race([step, wait(browser.patienceMs, 'late' as const, { ref: false })]);
+    const step = pane.asAgent(() =>
+      pane.page().withoutFileDialog(async () => void (isDone = await act(pane.input, signal))),
+    );
+    const wantsFile = await Promise.race([step, wait(pane.patienceMs, 'late' as const, { ref: false })]);
     if (wantsFile === 'late') {
       late.abort();
       return isDone
@@ -61,7 +76,7 @@ export const browserTools = (kit: ToolKit) => {
         'The page asks for a file, which only the user can choose there. No dialog was opened.',
       );
     }
-    return isDone ? { ok: true, ...declined(paneId) } : noBrowser();
+    return isDone ? { ok: true, ...obstacles(pane) } : noBrowser();
   };
 
   return [
@@ -81,8 +96,8 @@ export const browserTools = (kit: ToolKit) => {
           engine: 'browser',
           missionId: kit.missionIdFor(ctx, missionId),
         });
-        const browser = browserPanes();
-        const page = url && (await browser?.asAgent(paneId, () => browser.navigate(paneId, url)).catch(() => {}));
+        const pane = services.browserPanes?.()?.find(paneId);
+        const page = url && (pane ? await load(pane, url).catch(() => {}) : { ok: false, message: NO_PANE });
         // The pane is open, whatever becomes of its first page.
         return { ok: true, paneId, label, ...(page && !page.ok && { message: page.message }) };
       },
@@ -94,13 +109,10 @@ export const browserTools = (kit: ToolKit) => {
       description: 'Loads a URL, a bare domain or the absolute path of a local file in a browser pane.',
       input: PaneOnly.extend({ url: z.string() }),
       async handler({ paneId, url }, ctx) {
-        guardPane(ctx, paneId);
-        const browser = browserPanes();
-        if (browser) await personFirst(kit, ctx, browser, paneId)();
-        const result = (await browser?.asAgent(paneId, () => browser.navigate(paneId, url))) ?? {
-          ok: false,
-          message: 'no browser',
-        };
+        const pane = pageOf(ctx, paneId);
+        if (!pane) return fail('NAV_FAILED', NO_PANE);
+        await personFirst(kit, ctx, pane)();
+        const result = await load(pane, url);
         return result.ok ? result : fail('NAV_FAILED', result.message);
       },
     }),
@@ -112,11 +124,10 @@ export const browserTools = (kit: ToolKit) => {
         'The title, URL and visible text of the page, and its clickable elements with the coordinates of their centres, as browser_click takes them. Always read before you click.',
       input: PaneOnly,
       async handler({ paneId }, ctx) {
-        guardPane(ctx, paneId);
-        const page = await browserPanes()?.read(paneId);
-        return page?.ok
-          ? { ...page, ...declined(paneId) }
-          : fail('READ_FAILED', page?.message ?? 'Could not read the page.');
+        const pane = pageOf(ctx, paneId);
+        if (!pane) return fail('READ_FAILED', NO_PANE);
+        const page = await pane.asAgent(async () => ((await pane.answers()) ? probePage(pane) : null));
+        return page ? { ...pageRead(page), ...obstacles(pane) } : fail('READ_FAILED', NO_ANSWER);
       },
     }),
 
@@ -128,7 +139,7 @@ export const browserTools = (kit: ToolKit) => {
       input: PaneOnly.extend({ x: z.int(), y: z.int() }),
       destructive: true,
       handler: ({ paneId, x, y }, ctx) =>
-        onPage(ctx, paneId, (browser, signal) => browser.click(paneId, x, y, undefined, () => signal.throwIfAborted())),
+        onPage(ctx, paneId, (input, signal) => input.click(x, y, undefined, () => signal.throwIfAborted())),
     }),
 
     defineTool({
@@ -138,8 +149,7 @@ export const browserTools = (kit: ToolKit) => {
         'Types into the focused element, visibly, key by key. Click the element first. In a drop-down list, type how the option begins, then press Enter.',
       input: PaneOnly.extend({ text: z.string() }),
       destructive: true,
-      handler: ({ paneId, text }, ctx) =>
-        onPage(ctx, paneId, (browser, signal) => browser.type(paneId, text, { signal })),
+      handler: ({ paneId, text }, ctx) => onPage(ctx, paneId, (input, signal) => input.type(text, { signal })),
     }),
 
     defineTool({
@@ -148,7 +158,7 @@ export const browserTools = (kit: ToolKit) => {
       description: 'Presses Enter, Tab, Escape or Backspace on the page.',
       input: PaneOnly.extend({ key: z.enum(['Enter', 'Tab', 'Escape', 'Backspace']) }),
       destructive: true,
-      handler: ({ paneId, key }, ctx) => onPage(ctx, paneId, (browser) => browser.press(paneId, key)),
+      handler: ({ paneId, key }, ctx) => onPage(ctx, paneId, (input) => input.press(key)),
     }),
 
     defineTool({
@@ -156,7 +166,7 @@ export const browserTools = (kit: ToolKit) => {
       title: 'Scroll the page',
       description: 'Scrolls the page by so many pixels; positive scrolls down.',
       input: PaneOnly.extend({ deltaY: z.int() }),
-      handler: ({ paneId, deltaY }, ctx) => onPage(ctx, paneId, (browser) => browser.scroll(paneId, deltaY)),
+      handler: ({ paneId, deltaY }, ctx) => onPage(ctx, paneId, (input) => input.scroll(deltaY)),
     }),
 
     defineTool({
@@ -166,10 +176,10 @@ export const browserTools = (kit: ToolKit) => {
         'Saves the page as a PNG file. You have no vision: hand the path to an executor that reads the image and judges it. The picture is also attached to the card in progress.',
       input: PaneOnly,
       async handler({ paneId }, ctx) {
-        guardPane(ctx, paneId);
-        const shot = (await browserPanes()?.screenshot(paneId)) ?? { ok: false, message: 'no browser' };
-        if (!shot.ok) return fail('SHOT_FAILED', shot.message);
-        const { path } = shot;
+        const pane = pageOf(ctx, paneId);
+        if (!pane) return fail('SHOT_FAILED', NO_PANE);
+        const path = await pane.asAgent(async () => ((await pane.answers()) ? takeScreenshot(pane) : null));
+        if (!path) return fail('SHOT_FAILED', NO_ANSWER);
         return { ok: true, path, evidenceCards: await attachAutoEvidence(state, ctx, 'browser_screenshot', path) };
       },
     }),

@@ -3,36 +3,40 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { text } from '@halvek/shared/schema';
 import { z } from 'zod';
 import type { PageProbe } from '../../browser/page/contract.ts';
+import type { BrowserPane } from '../../browser/pane.ts';
 import type { BrowserPilot, BrowserStep } from '../../browser/pilot/contract.ts';
+import { probePage } from '../../browser/reading.ts';
 import type { ToolKit } from '../kit/index.ts';
 import { ToolRefusal } from '../kit/refusal.ts';
 import { defineTool } from '../tool.ts';
-import type { BrowserPanes, PageRead } from './browserPorts.ts';
 import { personFirst } from './personFirst.ts';
 
 /** As browser_read gives it: what tells how a click is vetted stays here. */
-const pageRead = ({ title, url, text: visible, clickables }: PageProbe): PageRead => ({
-  ok: true,
+export const pageRead = ({ title, url, text: visible, clickables }: PageProbe) => ({
+  ok: true as const,
   title,
   url,
   text: visible,
   clickables: clickables.map(({ label, x, y }) => ({ label, x, y })),
 });
 
+/** Null when the page does not answer. */
+const look = (pane: BrowserPane): Promise<PageProbe | null> =>
+  pane.asAgent(async () => ((await pane.answers()) ? probePage(pane) : null)).catch(() => null);
+
 const unreadable = () => new ToolRefusal('READ_FAILED', 'Could not read the page.');
 
 const takeStep = async (
-  browser: BrowserPanes,
+  pane: BrowserPane,
   pilot: BrowserPilot,
-  paneId: string,
   goal: string,
   /** Waits until it may, or throws: the decision and the person take their time. */
   mayAct: () => Promise<void>,
   signal?: AbortSignal,
 ): Promise<BrowserStep> => {
-  const probe = await browser.probe(paneId);
+  const probe = await look(pane);
   if (!probe) throw unreadable();
-  const plan = await pilot.plan({ goal, probe, history: browser.actionHistory(paneId), signal });
+  const plan = await pilot.plan({ goal, probe, history: pane.actions, signal });
   if (process.env['EVU_OVIX_DEBUG'] === '1') {
     const { upstreamMs, elapsedMs } = plan.decision ?? {};
     const times = `upstreamMs=${upstreamMs ?? '-'} elapsedMs=${elapsedMs ?? '-'}`;
@@ -46,15 +50,15 @@ const takeStep = async (
 
   const { label, x, y, fp, facts } = element;
   await mayAct();
-  const landing = await browser.activateVerified(paneId, { index, x, y, fp, href: facts.href });
+  const landing = await pane.asAgent(() => pane.activateVerified({ index, x, y, fp, href: facts.href }));
   if (!landing.ok) {
     const { reason, moved } = landing;
-    const now = (moved && (await browser.probe(paneId))) || probe;
+    const now = (moved && (await look(pane))) || probe;
     return { plan, probe: now, followed: null, moved, ...pilot.refusal(index, reason, moved) };
   }
   await sleep(pilot.settleMs());
   const followed = { index, label, url: landing.url ?? facts.href };
-  return { plan, probe: (await browser.probe(paneId)) ?? probe, followed, moved: false, refused: null, note: null };
+  return { plan, probe: (await look(pane)) ?? probe, followed, moved: false, refused: null, note: null };
 };
 
 export const browserStepTools = (kit: ToolKit) => {
@@ -62,10 +66,10 @@ export const browserStepTools = (kit: ToolKit) => {
   const isAutomateOn = process.env['EVU_OVIX_BROWSER_AUTOMATE'] === '1';
   const hasPilot = () => Boolean(services.browserPilot?.());
 
-  const driving = async () => {
-    const browser = services.browserPanes?.();
+  const driving = async (paneId: string) => {
+    const pane = services.browserPanes?.()?.find(paneId);
     const pilot = services.browserPilot?.();
-    if (browser && pilot) return { browser, pilot: await pilot() };
+    if (pane && pilot) return { pane, pilot: await pilot() };
     throw new ToolRefusal('NO_BROWSER', 'Browser pane does not exist.');
   };
 
@@ -80,16 +84,9 @@ export const browserStepTools = (kit: ToolKit) => {
       available: hasPilot,
       async handler({ paneId, goal }, ctx) {
         guardPane(ctx, paneId);
-        const { browser, pilot } = await driving();
-        const mayAct = personFirst(kit, ctx, browser, paneId);
-        const { plan, probe, followed, moved, refused, note } = await takeStep(
-          browser,
-          pilot,
-          paneId,
-          goal,
-          mayAct,
-          ctx.signal,
-        );
+        const { pane, pilot } = await driving(paneId);
+        const mayAct = personFirst(kit, ctx, pane);
+        const { plan, probe, followed, moved, refused, note } = await takeStep(pane, pilot, goal, mayAct, ctx.signal);
         const page = pageRead(probe);
         // After a move the numbers of the old elements mean nothing any more.
         if (!followed) return { ...page, ...(note && { note }), ...(refused && !moved && { refused }) };
@@ -127,9 +124,9 @@ export const browserStepTools = (kit: ToolKit) => {
       available: () => isAutomateOn && hasPilot(),
       async handler({ paneId, mission, maxSteps }, ctx) {
         const { workspaceId } = guardPane(ctx, paneId);
-        const { browser, pilot } = await driving();
+        const { pane, pilot } = await driving(paneId);
         let stoppedBy: Error | undefined;
-        const ready = personFirst(kit, ctx, browser, paneId);
+        const ready = personFirst(kit, ctx, pane);
         const mayAct = async (requireTime: () => void) => {
           await ready().catch((error: Error) => {
             stoppedBy = error; // the run tells only that it ended
@@ -137,22 +134,22 @@ export const browserStepTools = (kit: ToolKit) => {
           });
           requireTime();
         };
-        const start = await browser.probe(paneId);
+        const start = await look(pane);
         if (!start) throw unreadable();
 
         let first: BrowserStep | undefined;
         const run = await pilot.automate(
           { mission, maxSteps, start },
           {
-            probe: () => browser.probe(paneId),
+            probe: () => look(pane),
             async step(goal, requireTime) {
-              const step = await takeStep(browser, pilot, paneId, goal, () => mayAct(requireTime), ctx.signal);
+              const step = await takeStep(pane, pilot, goal, () => mayAct(requireTime), ctx.signal);
               first ??= step;
               return step;
             },
             async scroll(deltaY, requireTime) {
               await mayAct(requireTime);
-              await browser.scroll(paneId, deltaY);
+              await pane.asAgent(() => pane.input.scroll(deltaY));
             },
             ledger(entry) {
               try {

@@ -1,8 +1,8 @@
 import { missionStopped } from '@halvek/shared/domain/mission';
+import type { BrowserPane } from '../../browser/pane.ts';
 import type { ToolKit } from '../kit/index.ts';
 import { ToolRefusal } from '../kit/refusal.ts';
 import type { ToolCallContext } from '../tool.ts';
-import type { BrowserPanes } from './browserPorts.ts';
 
 /** Make this as a call begins, and ask it after each wait: the person may have stopped the mission meanwhile. */
 export const mayGoOn = ({ state }: Pick<ToolKit, 'state'>, { missionId, signal }: ToolCallContext): (() => boolean) => {
@@ -21,15 +21,14 @@ export const mayGoOn = ({ state }: Pick<ToolKit, 'state'>, { missionId, signal }
 export const personFirst = (
   kit: Pick<ToolKit, 'state' | 'guardPane' | 'workspaceFor'>,
   ctx: ToolCallContext,
-  browser: BrowserPanes,
-  paneId: string,
+  pane: BrowserPane,
 ): (() => Promise<void>) => {
   const goesOn = mayGoOn(kit, ctx);
   return async () => {
     ctx.signal?.throwIfAborted();
-    const rests = !browser.personTypes(paneId) || (await browser.untilPersonRests(paneId, ctx.signal));
+    const rests = await pane.untilPersonRests(ctx.signal);
     kit.workspaceFor(ctx); // the mission may have been deleted
-    kit.guardPane(ctx, paneId);
+    kit.guardPane(ctx, pane.id);
     if (!goesOn())
       throw new ToolRefusal('MISSION_PAUSED', 'The mission was stopped meanwhile, so the page was left alone.');
     if (!rests)

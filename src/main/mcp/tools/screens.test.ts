@@ -82,19 +82,23 @@ const browsing = (
   more: ToolServices = {},
 ) => {
   const pages = ['https://shop.test/', 'https://shop.test/prices'];
-  const browser = {
-    navigate: vi
+  const page = {
+    run: async () => aPage(pages.shift() ?? 'https://shop.test/end'),
+    withoutFileDialog: (step: () => Promise<void>) => step().then(() => false),
+  };
+  const pane = {
+    id: 'web',
+    load: vi
       .fn<(...args: unknown[]) => Promise<unknown>>()
       .mockResolvedValue({ ok: false, message: 'ERR_NAME_NOT_RESOLVED' }),
-    click: vi.fn<(...args: unknown[]) => Promise<unknown>>().mockResolvedValue(false),
-    probe: async () => aPage(pages.shift() ?? 'https://shop.test/end'),
-    actionHistory: () => [],
-    personTypes: () => false,
+    input: { click: vi.fn<(...args: unknown[]) => Promise<unknown>>().mockResolvedValue(false) },
+    page: () => page,
+    actions: [],
+    recordAction: () => {},
     untilPersonRests: async () => true,
     answers: async () => true,
     patienceMs: 1000,
-    asAgent: (_paneId: string, step: () => unknown) => step(),
-    withoutFileDialog: async (_paneId: string, step: () => Promise<void>) => step().then(() => false),
+    asAgent: (step: () => unknown) => step(),
     activateVerified: vi.fn<(...args: unknown[]) => Promise<unknown>>().mockResolvedValue(landing),
   };
   const telemetry = { choiceConfidence: 0.9, reachable: 0.8, relevance: 1, relevanceLevel: 1 };
@@ -104,18 +108,18 @@ const browsing = (
     settleMs: () => 0,
   };
   const services = {
-    browserPanes: () => browser,
+    browserPanes: () => ({ find: () => pane }),
     browserPilot: () => async () => pilot,
     ...more,
   } as unknown as ToolServices;
-  return { browser, pilot, services, ...testTools(browserTools, BOARD, services) };
+  return { pane, pilot, services, ...testTools(browserTools, BOARD, services) };
 };
 
 test('a browser opens even when its page does not, but not without memory', async () => {
-  const { call, browser, snapshot } = browsing();
+  const { call, pane, snapshot } = browsing();
   const { paneId, ...opened } = await call('browser_open', { url: 'nowhere.test' });
   expect(opened).toMatchObject({ ok: true, message: 'ERR_NAME_NOT_RESOLVED' });
-  expect(browser.navigate).toHaveBeenCalledWith(paneId, 'nowhere.test');
+  expect(pane.load).toHaveBeenCalledWith('nowhere.test');
   expect(snapshot.panes.at(-1)).toMatchObject({ id: paneId, missionId: 'm1', engine: 'browser', adapter: 'browser' });
   expect(await call('browser_navigate', { paneId, url: 'x' })).toMatchObject({
     code: 'NAV_FAILED',
@@ -140,9 +144,8 @@ test('a browser opens even when its page does not, but not without memory', asyn
 });
 
 test('a browser is left alone when the mission was paused while the call waited', async () => {
-  const { call, browser, pilot, snapshot } = browsing({ kind: 'click', index: 0 });
-  browser.personTypes = () => true;
-  browser.untilPersonRests = async () => {
+  const { call, pane, pilot, snapshot } = browsing({ kind: 'click', index: 0 });
+  pane.untilPersonRests = async () => {
     snapshot.missions[0]!.status = 'paused';
     return true;
   };
@@ -154,7 +157,7 @@ test('a browser is left alone when the mission was paused while the call waited'
     snapshot.missions[0]!.status = 'running';
     expect(await call(`browser_${tool}`, { paneId: 'web', ...args })).toMatchObject({ code: 'MISSION_PAUSED' });
   }
-  browser.personTypes = () => false;
+  pane.untilPersonRests = async () => true;
   const { plan } = pilot;
   pilot.plan = async () => {
     snapshot.missions[0]!.status = 'paused';
@@ -162,7 +165,7 @@ test('a browser is left alone when the mission was paused while the call waited'
   };
   snapshot.missions[0]!.status = 'running';
   expect(await call('browser_step', { paneId: 'web', goal: 'Prices' })).toMatchObject({ code: 'MISSION_PAUSED' });
-  for (const act of [browser.click, browser.navigate, browser.activateVerified]) expect(act).not.toHaveBeenCalled();
+  for (const act of [pane.input.click, pane.load, pane.activateVerified]) expect(act).not.toHaveBeenCalled();
 });
 
 test.each([
@@ -224,9 +227,9 @@ test('an automated run reports, unless nothing could be decided on its first pag
     return { ...report, outcome: 'reached', finalProbe: step.probe, refused: step.refused };
   };
   const run = (plan: Partial<BrowserPlan>, personRests = true) => {
-    const { call, pilot, browser } = browsing(plan);
+    const { call, pilot, pane } = browsing(plan);
     Object.assign(pilot, { automate });
-    Object.assign(browser, { personTypes: () => !personRests, untilPersonRests: async () => personRests });
+    Object.assign(pane, { untilPersonRests: async () => personRests });
     return call('browser_automate', { paneId: 'web', mission: 'Prices' });
   };
   const url = 'https://shop.test/end'; // the third page: the start, before the link, after it

@@ -6,7 +6,7 @@ import type { MissionWatchdogPort, QaRecoveryPort, MissionUsageSamplerPort } fro
 import type { CliDetector, CliTracer } from '../models/clis.ts';
 import type { MemoryGovernorPort } from '../panes/memory.ts';
 import type { PluginReconciler } from '../pluginHost/runtime.ts';
-import type { BrowserPanesPort } from '../workspaces/annotations.ts';
+import type { BrowserPaneService } from '../../browser/service.ts';
 import type { RunningServicesPort } from '../workspaces/appUrl.ts';
 import type { SkillFolders } from '../workspaces/skillCopy.ts';
 
@@ -26,7 +26,7 @@ export class Engines {
   evidence: EvidencePort | null = null;
   evolutionService: EvolutionServicePort | null = null;
   hasEvolutionEngine = false;
-  browser: BrowserPanesPort | null = null;
+  browser: BrowserPaneService | null = null;
   halvek: HalvekPort | null = null;
   halvekRealtime: { shutdown(): Promise<void> } | null = null;
   memoryGovernor: MemoryGovernorPort | null = null;
@@ -54,7 +54,7 @@ export class Engines {
   attachContextEngine(engine: ContextEnginePort | null): void {
     this.contextEngine = engine;
   }
-  attachBrowser(service: BrowserPanesPort): void {
+  attachBrowser(service: BrowserPaneService): void {
     this.browser = service;
   }
   attachHalvek(agent: HalvekPort): void {

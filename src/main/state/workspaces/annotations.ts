@@ -1,21 +1,12 @@
-import type { BrowserAnnotation, BrowserAnnotateState } from '@halvek/shared/domain/browserAnnotation';
+import type { BrowserAnnotation } from '@halvek/shared/domain/browserAnnotation';
 import { cutText } from '@halvek/shared/values';
+import { formatAnnotationsMessage } from '../../browser/comments/pins.ts';
 import type { StateContext } from '../core/context.ts';
 import { MaestroError, PaneError } from '../core/errors.ts';
 import { say } from '../texts.ts';
 import type { Workspaces } from './index.ts';
 
 type Uses = 'inbox' | 'maestros' | 'missions' | 'observers' | 'panes' | 'requireBrowser';
-
-/** Browser panes and the comments that a person pins to their pages. */
-export interface BrowserPanesPort {
-  annotateState(paneId: string): BrowserAnnotateState;
-  navigate(paneId: string, url: string): Promise<{ ok: true; url: string } | { ok: false; message: string }>;
-  clearAnnotations(paneId: string, options?: { keepFiles?: boolean; ids?: string[] }): BrowserAnnotateState;
-  annotations(paneId: string): BrowserAnnotation[];
-  writeAnnotationsJson(paneId: string, pins: BrowserAnnotation[]): Promise<string | null>;
-  formatAnnotationsMessage(pins: BrowserAnnotation[], options: { note?: string; jsonPath?: string | null }): string;
-}
 
 const MAX_NAME_LENGTH = 48;
 
@@ -56,13 +47,14 @@ export const createAnnotationSender = ({ state, store }: StateContext<Uses>): Wo
     const browser = state.requireBrowser();
     const pane = state.panes.findPane(paneId);
     if (!pane) throw new PaneError('NO_PANE', `pane ${paneId} does not exist`);
-    const pins = [...browser.annotations(paneId)];
+    const { comments } = browser.require(paneId);
+    const { pins } = comments;
     const [first] = pins;
     if (!first) throw new PaneError('NO_ANNOTATIONS', 'There are no annotations to send.');
     if (target.kind === 'mission') requireMaestro(target.missionId);
 
-    const jsonPath = await browser.writeAnnotationsJson(paneId, pins);
-    const message = browser.formatAnnotationsMessage(pins, { note, jsonPath });
+    const jsonPath = await comments.writeJson(pins);
+    const message = formatAnnotationsMessage(pins, { note, jsonPath });
     let missionId: string;
     if (target.kind === 'newMission') {
       missionId = await startMission(pane.workspaceId, message, first);
@@ -76,9 +68,7 @@ export const createAnnotationSender = ({ state, store }: StateContext<Uses>): Wo
     }
 
     // Pins that were added meanwhile stay. The message points to the pictures of those that go.
-    if (state.panes.findPane(paneId)) {
-      browser.clearAnnotations(paneId, { keepFiles: true, ids: pins.map(({ id }) => id) });
-    }
+    comments.clear({ keepFiles: true, ids: pins.map(({ id }) => id) });
     return { delivered: target.kind, missionId, count: pins.length };
   };
 };

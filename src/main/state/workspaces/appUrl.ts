@@ -26,8 +26,8 @@ export const createWorkspaceApp = ({ state, store }: StateContext<Uses>): Worksp
     const browser = state.requireBrowser();
     const { id: paneId } = await state.panes.createPane({ workspaceId, adapter: 'browser', agentId: null, missionId });
     try {
-      const page = await browser.navigate(paneId, url);
-      return { paneId, url: (page.ok && page.url) || url };
+      const page = await browser.find(paneId)?.load(url);
+      return { paneId, url: page?.ok ? page.url : url };
     } catch (error) {
       console.error(`[workspaces] ${url} did not open in pane ${paneId}:`, error);
       return { paneId, url }; // the pane is there, and its address bar works

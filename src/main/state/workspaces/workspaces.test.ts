@@ -1,13 +1,13 @@
 import { mkdirSync, mkdtempSync, readFileSync, readlinkSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
-import type { BrowserAnnotateState, BrowserAnnotation } from '@halvek/shared/domain/browserAnnotation';
+import type { BrowserAnnotation } from '@halvek/shared/domain/browserAnnotation';
 import type { MissionStatus } from '@halvek/shared/domain/mission';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import type { BrowserPane } from '../../browser/pane.ts';
 import { stateHandlers } from '../handlers.ts';
 import { maestroState } from '../maestro/fakeMaestro.ts';
 import { aMission, aPane, aTask, aWorkspace, testState } from '../testing.ts';
-import type { BrowserPanesPort } from './annotations.ts';
 import { normalizeAppUrl } from './appUrl.ts';
 import { inspectWorkspace } from './inspect.ts';
 import { speakPortuguese } from '../testLanguage.ts';
@@ -196,8 +196,8 @@ describe('the address of the app', () => {
       missions: [aMission(), aMission({ id: 'm2', workspaceId: 'w2' })],
     });
     await expect(state.workspaces.openWorkspaceApp('w1', null)).rejects.toMatchObject({ code: 'NO_BROWSER' });
-    const navigate = vi.fn<BrowserPanesPort['navigate']>(async (_paneId, url) => ({ ok: true, url: `${url}home` }));
-    state.attachBrowser({ navigate } as never);
+    const load = vi.fn<BrowserPane['load']>(async (url) => ({ ok: true, url: `${url}home` }));
+    state.attachBrowser({ find: () => ({ load }) } as never);
     await expect(state.workspaces.openWorkspaceApp('w1', null)).rejects.toMatchObject({ code: 'NO_APP_URL' });
 
     const service = { status: 'up', missionId: 'm1', kind: 'api', url: 'http://localhost:1/' };
@@ -214,7 +214,7 @@ describe('the address of the app', () => {
     expect(snapshot.panes[0]).toMatchObject({ adapter: 'browser', missionId: null });
 
     expect(state.workspaces.setWorkspaceAppUrl('w1', 'localhost:5')).toEqual({ appUrl: 'http://localhost:5/' });
-    navigate.mockRejectedValueOnce(new Error('gone'));
+    load.mockRejectedValueOnce(new Error('gone'));
     vi.spyOn(console, 'error').mockImplementationOnce(() => {});
     expect(await state.workspaces.openWorkspaceApp('w1', 'm1')).toMatchObject({ url: 'http://localhost:5/' });
     expect(snapshot.panes[1]).toMatchObject({ missionId: 'm1' });
@@ -261,29 +261,35 @@ test('connections are replaced by id, and a mission sees its sources in its own 
 });
 
 describe('comments on a page', () => {
+  const message = expect.stringMatching(/annotated 3 spots.*User note: look.*\/pins\.json$/s);
   const setUp = () => {
     const { state, ...rest } = testState({
       workspaces: [aWorkspace()],
       missions: [aMission({ status: 'running' })],
       panes: [aPane({ adapter: 'browser', engine: 'browser' })],
     });
-    let pins = ['1', '2'].map((id) => ({ id, comment: `  ${'long word '.repeat(6)}` }) as BrowserAnnotation);
-    state.attachBrowser({
-      annotations: () => pins,
-      writeAnnotationsJson: async () => {
-        pins = [...pins, { id: String(pins.length + 1), comment: 'late' } as BrowserAnnotation];
+    const [point, size] = [
+      { x: 0, y: 0 },
+      { width: 9, height: 9 },
+    ];
+    const page = { pageUrl: 'http://a.test/', pageTitle: 'A', point, rect: { ...point, ...size }, scroll: point };
+    const pin = (id: string, comment: string) =>
+      ({ id, comment, ...page, viewport: { ...size, dpr: 1 }, element: null }) as BrowserAnnotation;
+    const comments = {
+      pins: ['1', '2'].map((id) => pin(id, `  ${'long word '.repeat(6)}`)),
+      writeJson: async () => {
+        comments.pins = [...comments.pins, pin(String(comments.pins.length + 1), 'late')];
         return '/pins.json';
       },
-      formatAnnotationsMessage: (sent, { note, jsonPath }) => `${sent.length} pins, ${note}, ${jsonPath}`,
-      clearAnnotations: (_paneId, options) => {
-        pins = pins.filter(({ id }) => !options?.ids?.includes(id));
-        return {} as BrowserAnnotateState;
+      clear({ ids }: { ids: string[] }) {
+        comments.pins = comments.pins.filter(({ id }) => !ids.includes(id));
       },
-    } as Partial<BrowserPanesPort> as BrowserPanesPort);
+    };
+    state.attachBrowser({ require: () => ({ comments }) } as never);
     const tellMaestro = vi.spyOn(state.inbox, 'tellMaestro').mockReturnValue(true);
     const send = (target: { kind: 'mission'; missionId: string } | { kind: 'newMission' }) =>
       state.workspaces.sendBrowserAnnotations('p1', { note: 'look', target });
-    return { ...rest, state, tellMaestro, send, left: () => pins.map(({ id }) => id) };
+    return { ...rest, state, tellMaestro, send, left: () => comments.pins.map(({ id }) => id) };
   };
 
   test('reach the maestro; those added meanwhile stay, and a refusal removes none', async () => {
@@ -300,7 +306,7 @@ describe('comments on a page', () => {
     expect(left()).toEqual(['1', '2', '3']);
 
     expect(await send(target)).toEqual({ delivered: 'mission', missionId: 'm1', count: 3 });
-    expect(tellMaestro).toHaveBeenLastCalledWith('m1', '3 pins, look, /pins.json', 'anotações do navegador');
+    expect(tellMaestro).toHaveBeenLastCalledWith('m1', message, 'anotações do navegador');
     expect(left()).toEqual(['4']);
     expect(snapshot.missions[0]!.closeConfirmedAt).toBeNull(); // there is more to do
     expect(touch).toHaveBeenCalledWith('m1', 'user'); // nor does the maestro wait for another answer
@@ -322,7 +328,7 @@ describe('comments on a page', () => {
     expect(snapshot.missions.find(({ id }) => id === missionId)).toMatchObject({
       workspaceId: 'w1',
       name: 'Browser annotations: long word long word long word long word long wo…',
-      brief: '3 pins, look, /pins.json',
+      brief: message,
     });
     expect(left()).toEqual(['4']);
   });

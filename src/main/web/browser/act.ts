@@ -2,7 +2,6 @@
 import { WEB_ERROR_CODES as CODES } from '@halvek/shared/domain/web/guards';
 import type { WebActionKey } from '@halvek/shared/domain/web/page';
 import { TypingLostError, TypingRefusedError } from '../../browser/input.ts';
-import type { BrowserPaneService } from '../../browser/service.ts';
 import { WebSessionError } from '../../state/core/errors.ts';
 import type { Steps } from '../page/contract.ts';
 import type { ActionAsk } from '../targets.ts';
@@ -74,13 +73,7 @@ const leaving =
   };
 
 /** The element is checked once more when the cursor that the person sees has arrived; with `look`, also when the page knows. */
-export const click = async (
-  panes: BrowserPaneService,
-  visit: Visit,
-  index: number,
-  progress: Progress,
-  look?: () => Promise<unknown>,
-) => {
+export const click = async (visit: Visit, index: number, progress: Progress, look?: () => Promise<unknown>) => {
   const { x, y } = await step(visit, 'prepare', index);
   const confirm = async () => {
     await step(visit, 'confirm', index, x, y);
@@ -92,7 +85,7 @@ export const click = async (
     await step(visit, 'confirm', index, x, y);
     await look!();
   };
-  const isSent = panes.click(visit.paneId, x, y, confirm, leaving(visit, progress), look && lookAgain);
+  const isSent = visit.pane.input.click(x, y, confirm, leaving(visit, progress), look && lookAgain);
   if (!(await isSent)) throw windowClosed();
 };
 
@@ -101,14 +94,8 @@ const refused = (total: number) => (error: unknown) => {
   throw error instanceof TypingRefusedError ? actionRefusal(error.reason) : error;
 };
 
-export const perform = async (
-  panes: BrowserPaneService,
-  visit: Visit,
-  input: WebAction,
-  progress: Progress,
-  vet?: ActionAsk['vet'],
-) => {
-  const { paneId, signal } = visit;
+export const perform = async (visit: Visit, input: WebAction, progress: Progress, vet?: ActionAsk['vet']) => {
+  const { pane, signal } = visit;
   /** At what it would press now: a key, what has the focus. */
   const look = async () => {
     if (!vet) return null;
@@ -119,10 +106,10 @@ export const perform = async (
   };
   const until = Date.now() + visit.limits.probeTimeoutMs;
   mayGoOn(visit);
-  await panes.focus(paneId); // the title bar may have the keyboard
+  await pane.page().focus(); // the title bar may have the keyboard
   switch (input.action) {
     case 'click':
-      return click(panes, visit, input.index, progress, look);
+      return click(visit, input.index, progress, look);
     case 'type': {
       const { joint, onlyIfEmpty } = input;
       const isTaught = onlyIfEmpty || joint !== undefined;
@@ -133,19 +120,19 @@ export const perform = async (
       if (text || input.replace) await step(visit, 'own', input.index, input.botId, input.replace, text);
       if (isDate) {
         await step(visit, 'setDate', input.index, text.trim(), until);
-        panes.noteTyped(paneId, text);
+        pane.input.noteTyped(text);
         break;
       }
       const onProgress = (typed: number) => (progress.typed = typed);
-      const isTyped = panes.type(paneId, text, { signal, until, manyLines: multiline, isAimed: true, onProgress });
+      const isTyped = pane.input.type(text, { signal, until, manyLines: multiline, isAimed: true, onProgress });
       if (!(await isTyped.catch(refused(text.length)))) throw windowClosed();
-      if (input.replace && !text) await panes.press(paneId, 'Backspace').catch(refused(0)); // nothing has replaced the selection
+      if (input.replace && !text) await pane.input.press('Backspace').catch(refused(0)); // nothing has replaced the selection
       break;
     }
     case 'choice': {
       const judged = (await look())?.option ?? null;
       await step(visit, 'choose', input.index, input.option, input.among, judged, until);
-      panes.noteTyped(paneId, input.option);
+      pane.input.noteTyped(input.option);
       break;
     }
     case 'submit':
@@ -156,14 +143,15 @@ export const perform = async (
       await runPatiently(visit.run, '0', signal); // a frozen page would keep the input, and take it when it thaws
       if (input.action === 'press') {
         await look();
-        if (await panes.hasFocusInFrame(paneId)) throw actionRefusal('in-frame');
+        // The list that the bot was shown holds no control of a frame.
+        if (await pane.page().askFocusInFrame('() => true')) throw actionRefusal('in-frame');
       }
       mayGoOn(visit);
       if (input.action === 'scroll') {
         progress.sent = true;
-        await panes.scroll(paneId, input.deltaY);
+        await pane.input.scroll(input.deltaY);
       } else {
-        const isSent = panes.press(paneId, input.key, leaving(visit, progress)).catch(refused(1));
+        const isSent = pane.input.press(input.key, leaving(visit, progress)).catch(refused(1));
         if (!(await isSent)) throw windowClosed();
       }
   }

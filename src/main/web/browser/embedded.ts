@@ -1,7 +1,9 @@
 import type { WebAccount, WebSessionDurability } from '@halvek/shared/domain/web/account';
 import { WEB_ERROR_CODES as CODES } from '@halvek/shared/domain/web/guards';
+import type { Writer } from '../../../runtime/hands.ts';
 import type { View } from '../../../runtime/view.ts';
 import type { Window } from '../../../runtime/window.ts';
+import type { BrowserPane } from '../../browser/pane.ts';
 import { flushProfile, profileOf, withHiddenView } from '../../browser/profiles.ts';
 import type { BrowserPaneService } from '../../browser/service.ts';
 import { atMost } from '../../common/atMost.ts';
@@ -69,6 +71,11 @@ export class EmbeddedWebBrowser {
     return panes.filter((pane) => pane.webAccountId === accountId && pane.closedAt === null).map(({ id }) => id);
   }
 
+  /** Those of them that have not been closed. */
+  #opened(accountId: string): BrowserPane[] {
+    return this.panesOf(accountId).flatMap((paneId) => this.#host.panes.find(paneId) ?? []);
+  }
+
   /**
    * Gives the pane that shows the address now; with `unlessShown`, a page that is there already stays. A bot and the
    * person may want the window at once: there is one, and it goes where the later of them wants it. `forPerson` is told
@@ -91,23 +98,23 @@ export class EmbeddedWebBrowser {
     } = {},
   ): Promise<string> {
     const { panes } = this.#state;
-    const goTo = async (id: string) => {
-      if (forPerson) return this.#goTo(id, url);
+    const goTo = async (pane: BrowserPane | undefined) => {
+      if (!pane) throw windowClosed();
+      if (forPerson) return this.#goTo(pane, url, 'person');
       if (!unlessShown) mayGo?.(); // else there is no page to leave
-      if (this.#host.panes.personTypes(id)) throw new PersonTypesError(); // their next keys would go to the new page
-      return this.#host.panes.asAgent(id, () => this.#goTo(id, url), !leaveUnsaved);
+      if (pane.personTypes) throw new PersonTypesError(); // their next keys would go to the new page
+      return pane.asAgent(() => this.#goTo(pane, url, 'agent'), !leaveUnsaved);
     };
     const { id, isNew, loading } = await inTurn(`window of ${accountId}`, async () => {
       // The person has just closed its window: its pane goes once the cookies are on the disk, which can take seconds.
-      for (const old of this.panesOf(accountId))
-        if ((await this.#host.panes.addressOf(old)) === undefined) await panes.closePane(old);
+      for (const old of this.panesOf(accountId)) if (!(await this.#whenOpen(old))) await panes.closePane(old);
       const [known] = this.panesOf(accountId);
       const id = known ?? (await this.#newPane(accountId, workspaceId));
       forPerson?.(id);
       if (forPerson) await this.raise(id); // before the page has loaded: by then they may type elsewhere
-      const address = await this.#host.panes.addressOf(id);
-      const stays = unlessShown && address !== 'about:blank'; // as after a restart
-      return { id, isNew: !known, loading: stays ? undefined : goTo(id) };
+      const pane = await this.#whenOpen(id);
+      const stays = unlessShown && pane?.url !== 'about:blank'; // as after a restart
+      return { id, isNew: !known, loading: stays ? undefined : goTo(pane) };
     });
     try {
       await loading;
@@ -116,6 +123,12 @@ export class EmbeddedWebBrowser {
       if (isNew) await panes.closePane(id).catch(() => {}); // the first failure is the one to tell
       throw error;
     }
+  }
+
+  /** The pane once its window is there; undefined when the person has closed that. */
+  async #whenOpen(paneId: string): Promise<BrowserPane | undefined> {
+    await this.#host.panes.find(paneId)?.opening;
+    return this.#host.panes.find(paneId);
   }
 
   async #newPane(accountId: string, workspaceId: string): Promise<string> {
@@ -127,21 +140,24 @@ export class EmbeddedWebBrowser {
 
   /** False when they type on until `end`. */
   async untilPersonRests(accountId: string, end: number, signal?: AbortSignal): Promise<boolean> {
-    const rests = this.panesOf(accountId).map((paneId) => this.#host.panes.untilPersonRests(paneId, signal, end));
+    const rests = this.#opened(accountId).map((pane) => pane.untilPersonRests(signal, end));
     return !(await Promise.all(rests)).includes(false);
   }
 
   requireRest(accountId: string): void {
-    if (this.panesOf(accountId).some((paneId) => this.#host.panes.personTypes(paneId))) throw new PersonTypesError();
+    if (this.#opened(accountId).some((pane) => pane.personTypes)) throw new PersonTypesError();
   }
 
   /** Not any more as soon as the person closes it: its pane goes later. */
   hasWindow(paneId: string): boolean {
-    return this.#host.panes.canReceiveInput(paneId);
+    return this.#host.panes.find(paneId)?.takesInput ?? false;
   }
 
-  raise(paneId: string): Promise<void> {
-    return this.#host.panes.raise(paneId).catch(() => {}); // the person has just closed it
+  async raise(paneId: string): Promise<void> {
+    await this.#host.panes
+      .find(paneId)
+      ?.raise()
+      .catch(() => {}); // the person has just closed it
   }
 
   read(accountId: string, url: string) {
@@ -172,14 +188,15 @@ export class EmbeddedWebBrowser {
       mayGo?: () => void;
     } = {},
   ): Promise<WebPageScan> {
-    if (this.panesOf(place.accountId).some((paneId) => this.#host.panes.asksPerson(paneId)))
-      throw new PersonTypesError();
+    const [known] = this.#opened(place.accountId);
+    if (known?.asksPerson) throw new PersonTypesError();
     // Before the page is left: its next one may give a file by itself, each time that it is opened.
-    if (this.panesOf(place.accountId).some((paneId) => this.#host.panes.takeWantedFile(paneId))) throw downloadWanted();
-    const [known] = this.panesOf(place.accountId);
-    const steps = known === undefined ? 0 : this.#host.panes.personSteps(known);
+    if (known?.takeObstacles().gaveFile) throw downloadWanted();
+    const steps = known?.personSteps ?? 0;
     const paneId = await this.open(place, url ?? home, { unlessShown: url === undefined, leaveUnsaved, mayGo });
-    const scan = await this.#visit(place.accountId, paneId, url ?? 'the page', 'looking at a page', (visit) =>
+    const pane = this.#host.panes.find(paneId);
+    if (!pane) throw windowClosed();
+    const scan = await this.#visit(pane, place.accountId, url ?? 'the page', 'looking at a page', (visit) =>
       scanPage(visit, how),
     );
     return url === undefined ? scan : { ...scan, personSteps: steps }; // what they open while it loads was not asked for
@@ -193,8 +210,7 @@ export class EmbeddedWebBrowser {
     by: ActsBy,
     { leaveUnsaved = false, vet }: Pick<ActionAsk, 'leaveUnsaved' | 'vet'> = {},
   ): Promise<WebPageScan> {
-    const { panes } = this.#host;
-    this.#requireInput(
+    const pane = this.#requireInput(
       paneId,
       'This account’s browser is not on screen, and a page nobody can see is one nothing can be clicked or typed into — the action was NOT sent. Ask the user to open this account’s browser tab in the app and leave it visible while you work, or tell them what you wanted to do so they can do it themselves.',
     );
@@ -202,29 +218,24 @@ export class EmbeddedWebBrowser {
     try {
       const work = async (visit: Visit) => {
         let after!: WebPageScan;
-        if (panes.takeWantedFile(paneId)) throw downloadWanted();
-        panes.takeDeclined(paneId); // of an earlier action
-        panes.takeKeeps(paneId);
-        const wantsFile = await panes.withoutFileDialog(paneId, async () => {
-          await perform(panes, heeding(visit, by), input, progress, vet);
+        // What an earlier action has met is none of this one's.
+        if (pane.takeObstacles().gaveFile) throw downloadWanted();
+        const wantsFile = await pane.page().withoutFileDialog(async () => {
+          await perform(heeding(visit, by), input, progress, vet);
           after = await scanPage(visit, { places: vet !== undefined });
         });
         if (wantsFile) throw fileWanted(input.action);
-        if (panes.takeWantedFile(paneId)) throw downloadWanted(input.action);
-        const asked = panes.takeDeclined(paneId).filter(({ kind }) => kind !== 'alert'); // which asks for nothing
+        const { gaveFile, declined, keeps } = pane.takeObstacles();
+        if (gaveFile) throw downloadWanted(input.action);
+        const asked = declined.filter(({ kind }) => kind !== 'alert'); // which asks for nothing
         if (asked.some(({ kind }) => kind !== 'resend')) throw confirmationWanted(input.action);
         if (asked.length > 0)
           throw answerLost(input.action, 'the page then wanted to send its form once more, which was refused');
-        const keeps = panes.takeKeeps(paneId);
         if (keeps) throw unsavedText(keeps);
         if (isErrorPage(after.url)) throw answerLost(input.action);
         return after;
       };
-      return await panes.asAgent(
-        paneId,
-        () => this.#visit(accountId, paneId, input.action, 'acting on a page', work),
-        !leaveUnsaved,
-      );
+      return await this.#visit(pane, accountId, input.action, 'acting on a page', work, !leaveUnsaved);
     } catch (error) {
       const code = error instanceof WebSessionError ? error.code : null;
       const mayHaveActed = progress.sent && input.action !== 'type' && input.action !== 'scroll';
@@ -232,19 +243,19 @@ export class EmbeddedWebBrowser {
       if (mayHaveActed && (code === null || code === CODES.NO_WINDOW))
         throw answerLost(input.action, 'the window was closed, or the page broke down, before its answer was read');
       if (code !== CODES.TIMEOUT) throw error;
-      await atMost(STOP_WAIT_MS, panes.typingSettled(paneId));
+      await atMost(STOP_WAIT_MS, pane.input.typingSettled());
       throw actTimeout(input, this.#limits.probeTimeoutMs, progress);
     }
   }
 
   async upload(accountId: string, paneId: string, input: WebUpload, by: ActsBy): Promise<WebPageScan> {
-    this.#requireInput(
+    const pane = this.#requireInput(
       paneId,
       'This account’s browser is not on screen, so nothing can be clicked in it — the file was NOT attached. Ask the user to open this account’s browser tab in the app and leave it visible while you work.',
     );
     const progress: Progress = { sent: false, typed: 0 };
-    return this.#visit(accountId, paneId, 'the upload', 'uploading a file', async (visit) => {
-      await performUpload(this.#host.panes, heeding(visit, by), input, progress);
+    return this.#visit(pane, accountId, 'the upload', 'uploading a file', async (visit) => {
+      await performUpload(heeding(visit, by), input, progress);
       return scanPage(visit);
     }).catch((error: unknown) => {
       throw progress.sent ? afterClick(error) : error;
@@ -302,37 +313,39 @@ export class EmbeddedWebBrowser {
   }
 
   /** A load that does not end is no failure: the window has what came. */
-  async #goTo(paneId: string, url: string): Promise<void> {
-    const loading = this.#host.panes.navigate(paneId, url).then((load) => {
+  async #goTo(pane: BrowserPane, url: string, by: Writer): Promise<void> {
+    const loading = pane.load(url, by).then((load) => {
       if (!load.ok && load.keeps) throw unsavedText(load.keeps);
       if (!load.ok) throw new WebSessionError(CODES.NAVIGATION_FAILED, load.message || `could not open ${url}`);
     });
     await atMost(this.#limits.probeTimeoutMs, loading);
   }
 
-  #requireInput(paneId: string, refusal: string): void {
-    if (!this.#host.panes.canReceiveInput(paneId)) throw new WebSessionError(CODES.WINDOW_HIDDEN, refusal);
+  #requireInput(paneId: string, refusal: string): BrowserPane {
+    const pane = this.#host.panes.find(paneId);
+    if (!pane?.takesInput) throw new WebSessionError(CODES.WINDOW_HIDDEN, refusal);
+    return pane;
   }
 
   /** Flushes also after a failure: a half-done action is just when a site replaces its cookie. */
   async #visit<T>(
+    pane: BrowserPane,
     accountId: string,
-    paneId: string,
     what: string,
     occasion: string,
     work: (visit: Visit) => Promise<T>,
+    /** See `asAgent`. */
+    careful = false,
   ): Promise<T> {
-    const { panes } = this.#host;
     const limits = this.#limits;
-    const run = (script: string) => panes.runIsolated(paneId, WEB_ELEMENTS_WORLD, script);
-    const personSteps = () => panes.personSteps(paneId);
+    const run = async (script: string) => pane.page().run(script, WEB_ELEMENTS_WORLD);
     const stop = this.#profile(accountId).stop.signal;
     try {
-      return await panes.asAgent(paneId, () =>
-        withTimeout(limits.probeTimeoutMs, what, (signal) => work({ paneId, run, personSteps, limits, signal }), stop),
-      );
+      // Also what a page asks that thaws too late is no question to the person.
+      const visiting = (signal: AbortSignal) => pane.asAgent(() => work({ pane, run, limits, signal }), careful);
+      return await withTimeout(limits.probeTimeoutMs, what, visiting, stop);
     } catch (error) {
-      throw error instanceof WebSessionError || panes.canReceiveInput(paneId) ? error : windowClosed();
+      throw error instanceof WebSessionError || pane.takesInput ? error : windowClosed();
     } finally {
       await this.flush(accountId, occasion);
     }

@@ -3,6 +3,7 @@ import { isWebCredentialField } from '@halvek/shared/domain/web/credentialText';
 import { MAX_WEB_ELEMENT_NAME, MAX_WEB_PROBE_TITLE, WebElement } from '@halvek/shared/domain/web/page';
 import { cutText } from '@halvek/shared/values';
 import { z } from 'zod';
+import type { BrowserPane } from '../../browser/pane.ts';
 import { scanScript } from './scripts.ts';
 import { type Limits, runPatiently, type RunScript, settleAndSample } from './settle.ts';
 
@@ -77,9 +78,8 @@ export type WebPageScan = z.infer<typeof Scan> & {
 
 /** One operation on the page in an account's window. */
 export interface Visit {
-  paneId: string;
+  pane: BrowserPane;
   run: RunScript;
-  personSteps: () => number;
   limits: Limits;
   /** Fires at the deadline. It is looked at last before anything is sent to the page. */
   signal: AbortSignal;
@@ -89,11 +89,11 @@ export interface Visit {
 
 /** The one place where a list of elements is made. */
 export const scanPage = async (
-  { paneId, run, personSteps, limits, signal }: Visit,
+  { pane, run, limits, signal }: Visit,
   { gallery = 0, places = false } = {},
 ): Promise<WebPageScan> => {
-  const steps = personSteps(); // first: what they open while the page settles is not what was asked for
+  const { personSteps } = pane; // first: what they open while the page settles is not what was asked for
   await settleAndSample(run, limits, signal);
   const scan = Scan.parse(await runPatiently(run, scanScript(gallery, places), signal));
-  return { ...scan, paneId, personSteps: steps, personStepsAfter: personSteps() };
+  return { ...scan, paneId: pane.id, personSteps, personStepsAfter: pane.personSteps };
 };

@@ -1,5 +1,4 @@
 import { WEB_ERROR_CODES as CODES } from '@halvek/shared/domain/web/guards';
-import type { BrowserPaneService } from '../../browser/service.ts';
 import { WebSessionError } from '../../state/core/errors.ts';
 import { click, type Progress, step } from './act.ts';
 import { WebClickSentError } from './refusals.ts';
@@ -16,15 +15,10 @@ export interface WebUpload {
 }
 
 /** Clicks what opens a file chooser, which is decided before the click, and hands that the files. */
-export const performUpload = async (
-  panes: BrowserPaneService,
-  visit: Visit,
-  { index, files, frameOk }: WebUpload,
-  progress: Progress,
-) => {
+export const performUpload = async (visit: Visit, { index, files, frameOk }: WebUpload, progress: Progress) => {
   await step(visit, 'picker', index);
-  const trigger = () => click(panes, visit, index, progress);
-  const outcome = await panes.offerFiles(visit.paneId, {
+  const trigger = () => click(visit, index, progress);
+  const outcome = await visit.pane.page().offerFiles({
     files,
     frameOk,
     trigger,
