@@ -16,6 +16,10 @@ export const probePage = async (pane: BrowserPane): Promise<PageProbe> => {
   return { ...probe, url: fromView(probe.url) };
 };
 
+/** Has an agent look at the page in one of these ways. Null when the page does not answer. */
+export const lookAt = <T>(pane: BrowserPane, look: (pane: BrowserPane) => Promise<T>): Promise<T | null> =>
+  pane.asAgent(async () => ((await pane.answers()) ? look(pane) : null));
+
 /** A picture in the temporary folder, which only this user can read. */
 export const takeScreenshot = async (pane: BrowserPane): Promise<string> => {
   const file = await createShotFile(pane.id.slice(0, 8), await pane.page().capture());

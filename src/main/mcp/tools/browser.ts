@@ -3,7 +3,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { z } from 'zod';
 import type { PaneInput } from '../../browser/input.ts';
 import type { BrowserPane } from '../../browser/pane.ts';
-import { probePage, takeScreenshot } from '../../browser/reading.ts';
+import { lookAt, probePage, takeScreenshot } from '../../browser/reading.ts';
 import { attachAutoEvidence } from '../kit/autoEvidence.ts';
 import type { ToolKit } from '../kit/index.ts';
 import { defineTool, fail, type ToolCallContext } from '../tool.ts';
@@ -126,7 +126,7 @@ export const browserTools = (kit: ToolKit) => {
       async handler({ paneId }, ctx) {
         const pane = pageOf(ctx, paneId);
         if (!pane) return fail('READ_FAILED', NO_PANE);
-        const page = await pane.asAgent(async () => ((await pane.answers()) ? probePage(pane) : null));
+        const page = await lookAt(pane, probePage);
         return page ? { ...pageRead(page), ...obstacles(pane) } : fail('READ_FAILED', NO_ANSWER);
       },
     }),
@@ -178,7 +178,7 @@ export const browserTools = (kit: ToolKit) => {
       async handler({ paneId }, ctx) {
         const pane = pageOf(ctx, paneId);
         if (!pane) return fail('SHOT_FAILED', NO_PANE);
-        const path = await pane.asAgent(async () => ((await pane.answers()) ? takeScreenshot(pane) : null));
+        const path = await lookAt(pane, takeScreenshot);
         if (!path) return fail('SHOT_FAILED', NO_ANSWER);
         return { ok: true, path, evidenceCards: await attachAutoEvidence(state, ctx, 'browser_screenshot', path) };
       },

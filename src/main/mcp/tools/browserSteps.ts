@@ -5,7 +5,7 @@ import { z } from 'zod';
 import type { PageProbe } from '../../browser/page/contract.ts';
 import type { BrowserPane } from '../../browser/pane.ts';
 import type { BrowserPilot, BrowserStep } from '../../browser/pilot/contract.ts';
-import { probePage } from '../../browser/reading.ts';
+import { lookAt, probePage } from '../../browser/reading.ts';
 import type { ToolKit } from '../kit/index.ts';
 import { ToolRefusal } from '../kit/refusal.ts';
 import { defineTool } from '../tool.ts';
@@ -20,9 +20,7 @@ export const pageRead = ({ title, url, text: visible, clickables }: PageProbe) =
   clickables: clickables.map(({ label, x, y }) => ({ label, x, y })),
 });
 
-/** Null when the page does not answer. */
-const look = (pane: BrowserPane): Promise<PageProbe | null> =>
-  pane.asAgent(async () => ((await pane.answers()) ? probePage(pane) : null)).catch(() => null);
+const look = (pane: BrowserPane) => lookAt(pane, probePage).catch(() => null);
 
 const unreadable = () => new ToolRefusal('READ_FAILED', 'Could not read the page.');
 
