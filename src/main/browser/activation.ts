@@ -55,6 +55,7 @@ export const activateVerified = async (
   vetting: Vetting | undefined,
 ): Promise<Activation> => {
   const refuse = (reason: string, moved = false): Activation => ({ ok: false, reason, moved });
+  if (pane.closed) return refuse('no_pane');
   const list = pageFunction('clickables', 'listClickables');
   const script = `${pageFunction('clickables', 'verify')}(${list}, ${JSON.stringify(target)})`;
   const verdict: TargetVerdict | null = await pane

@@ -116,11 +116,11 @@ export class BrowserPane {
   }
 
   get hasPage(): boolean {
-    return this.#view?.closed === false;
+    return !this.closed && this.#view?.closed === false;
   }
   /** Whether the person could click there too. */
   get takesInput(): boolean {
-    return !this.closed && this.hasPage && this.visible;
+    return this.hasPage && this.visible;
   }
   get address(): string {
     return this.hasPage ? this.#view!.url : this.url;
@@ -144,10 +144,11 @@ export class BrowserPane {
     };
   }
 
-  /** The page; fails while there is none. */
+  /** The page; fails while there is none. One that is being closed takes a while to go, and nothing may reach it. */
   page(): View {
-    if (!this.#view || this.#view.closed) throw new Error('The page is not there: its window is being opened.');
-    return this.#view;
+    if (this.closed) throw new Error('pane does not exist');
+    if (!this.hasPage) throw new Error('The page is not there: its window is being opened.');
+    return this.#view!;
   }
 
   /** What the page's document knows of the hands that are on it: a call of `Hands`. Undefined when it has just gone. */

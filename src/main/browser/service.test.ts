@@ -522,6 +522,11 @@ test('a link is followed only while it is what was read, and leads where it may'
   await inPage(pane, `${link}.href = '/moves-on'`);
   expect(await follow('Cart')).toEqual({ ok: false, reason: 'redirect_refused', moved: true });
   expect(await inPage(pane, 'document.title')).toBe('Moves on');
+
+  const closing = router.close(pane.id);
+  const any = { index: 0, x: 0, y: 0, fp: '', href: null };
+  expect(await pane.activateVerified(any)).toEqual({ ok: false, reason: 'no_pane', moved: false });
+  await closing;
 });
 
 test('text is typed whole, and a line break never sends a form', async () => {
