@@ -19,8 +19,12 @@ export const createChangeNotices = (broadcast: Broadcast | undefined, now: () =>
     lastBroadcastAt = now();
     if (payload) broadcast?.('contextEngine:changed', payload);
   };
-  const emitChanged = ({ workspaceId = null, missionId = null }: Partial<ContextEngineChanged> = {}) => {
-    pending = { kind: 'ingest', workspaceId, missionId };
+  const emitChanged = ({
+    kind = 'ingest',
+    workspaceId = null,
+    missionId = null,
+  }: Partial<ContextEngineChanged> = {}) => {
+    pending = { kind, workspaceId, missionId };
     // The clock may have been set back.
     const wait = Math.min(BROADCAST_MIN_INTERVAL_MS, lastBroadcastAt + BROADCAST_MIN_INTERVAL_MS - now());
     if (wait <= 0) push();

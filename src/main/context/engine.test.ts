@@ -1,6 +1,6 @@
 import { existsSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { PlanCheckTask } from '@halvek/shared/domain/contextEngine/briefing';
+import { BriefingRequest, PlanCheckTask } from '@halvek/shared/domain/contextEngine/briefing';
 import { ContextQuery } from '@halvek/shared/domain/contextEngine/search';
 import { ContextEngineSettings } from '@halvek/shared/domain/contextEngine/settings';
 import type { Broadcast } from '@halvek/shared/ipc/pushes';
@@ -254,6 +254,21 @@ test('of changes close together the screen hears the first and the last, and non
   expect(broadcast.mock.calls.map(([, notice]) => notice)).toMatchObject([
     { missionId: 'first' },
     { missionId: 'third' },
+  ]);
+});
+
+test('the screen hears what has come: a briefing, or a maestro that starts afresh', () => {
+  const broadcast = vi.fn<Broadcast>();
+  let time = 0;
+  const engine = testEngine({ broadcast, now: () => (time += 1000) });
+  const task = { title: 'Build' };
+  const request = { workspaceId: 'w', missionId: 'm', task, adapter: 'claude' };
+  engine.store.saveBriefing(engine.compiler.compile(BriefingRequest.parse(request), aLive()));
+  const recycle = { missionId: 'm', at: 1, contextTokens: 2, limit: 1, briefText: '', briefTokens: 0, reason: null };
+  engine.recycle.record({ ...recycle, outcome: 'restarted' });
+  expect(broadcast.mock.calls).toEqual([
+    ['contextEngine:changed', { kind: 'briefing', workspaceId: 'w', missionId: 'm' }],
+    ['contextEngine:changed', { kind: 'recycle', workspaceId: null, missionId: 'm' }],
   ]);
 });
 

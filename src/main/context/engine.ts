@@ -51,6 +51,18 @@ export const createContextEngine = (
     ? SqliteContextStore.open(dbPath, now)
     : SqliteContextStore.degraded('context engine disabled at boot');
   const { emitChanged, drop: dropNotices } = createChangeNotices(options.broadcast, now);
+  // Whoever writes one of these, the screen that lists them hears of it.
+  const { saveBriefing, insertRecycle } = store;
+  store.saveBriefing = (briefing) => {
+    saveBriefing(briefing);
+    const { workspaceId, missionId } = briefing.request;
+    emitChanged({ kind: 'briefing', workspaceId, missionId });
+  };
+  store.insertRecycle = (recycle) => {
+    const inserted = insertRecycle(recycle);
+    emitChanged({ kind: 'recycle', missionId: recycle.missionId });
+    return inserted;
+  };
 
   const parts = { ...PARTS, ...otherParts };
   let composeError: string | null = null;

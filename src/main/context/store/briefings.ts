@@ -43,7 +43,7 @@ export const briefingStore = (file: Connection) => {
     hasBriefing: (id: string) =>
       file.read(false, () => file.value('SELECT 1 FROM ctx_briefings WHERE id = ?', id) === 1),
 
-    saveBriefing({ request, ...briefing }: Briefing): void {
+    saveBriefing: ({ request, ...briefing }: Briefing): void => {
       const cells = {
         id: briefing.id,
         workspace_id: request.workspaceId,
@@ -77,7 +77,7 @@ export const briefingStore = (file: Connection) => {
         );
       }),
 
-    insertRecycle(recycle: Omit<ContextRecycle, 'id'>): ContextRecycle {
+    insertRecycle: (recycle: Omit<ContextRecycle, 'id'>): ContextRecycle => {
       const id = randomUUID();
       file.insert('ctx_recycles', {
         id,
