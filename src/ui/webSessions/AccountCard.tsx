@@ -5,7 +5,7 @@ import { useApp } from '../store/app.ts';
 import { useText } from '../texts.ts';
 import { checkAccount, judgeCheck, openBrowser, updateAccount } from './actions.ts';
 import { CheckResult } from './CheckResult.tsx';
-import { Grants } from './Grants.tsx';
+import { Grants, useBotName } from './Grants.tsx';
 import { useWebSessions } from './store.ts';
 
 const STATUS_LOOK = {
@@ -125,25 +125,36 @@ export function AccountCard({ account, now, onEdit, onRemove }: AccountCardProps
 
 function Standing({ account, now, isChecking }: { account: WebAccount; now: number; isChecking: boolean }) {
   const t = useText();
-  const { lastLoginAt, lastUsedAt } = account;
+  const nameOf = useBotName();
+  const { lastLoginAt, lastUsedAt, createdBy } = account;
   const look = lookOf(account);
   const [tone, Icon] = STATUS_LOOK[look];
   const since = (at: number | null) => ({ when: at === null ? '—' : ago(at, now, t.locale) });
+  const addedBy =
+    createdBy.kind === 'bot'
+      ? t('webSessions.card.addedByBot', { name: nameOf(createdBy.botId) })
+      : t('webSessions.card.addedByYou');
   return (
-    <p className="row dim text-11">
-      <Badge
-        accent={`var(--color-${tone})`}
-        title={t(`webSessions.status.${look}Hint`, since(lastUsedAt ?? lastLoginAt))}
-      >
-        <Icon className="icon" />
-        {t(`webSessions.status.${look}`)}
-      </Badge>
-      {isChecking && <i className="spinner" />}
-      {isChecking
-        ? t('webSessions.card.checking')
-        : lastUsedAt === null
-          ? t('webSessions.card.neverUsed')
-          : t('webSessions.card.lastUsed', since(lastUsedAt))}
-    </p>
+    <div className="dim grid gap-1.5 text-11">
+      <p className="row">
+        <Badge
+          accent={`var(--color-${tone})`}
+          title={t(`webSessions.status.${look}Hint`, since(lastUsedAt ?? lastLoginAt))}
+        >
+          <Icon className="icon" />
+          {t(`webSessions.status.${look}`)}
+        </Badge>
+        {isChecking && <i className="spinner" />}
+        {isChecking
+          ? t('webSessions.card.checking')
+          : lastUsedAt === null
+            ? t('webSessions.card.neverUsed')
+            : t('webSessions.card.lastUsed', since(lastUsedAt))}
+      </p>
+      <p>
+        {lastLoginAt !== null && `${t('webSessions.card.lastLogin', since(lastLoginAt))} · `}
+        {addedBy}
+      </p>
+    </div>
   );
 }

@@ -29,6 +29,12 @@ const press = async (name: string, place: Place = screen) =>
 const fill = (label: string, value: string) => fireEvent.change(screen.getByLabelText(label), { target: { value } });
 const card = (label: string) => within(screen.getByRole('article', { name: `Open ${label}` }));
 
+test('each account says who has added it, and when the person signed in', async () => {
+  await show();
+  expect(card('Forum').getByText('Signed in yesterday · Added by you')).toBeTruthy();
+  expect(card('Shop').getByText('Added for Atlas')).toBeTruthy();
+});
+
 test('an account is sent as its origin, and only with pages on that very site', async () => {
   const { inputs } = await show({ 'web:accountCreate': () => refuse('web/duplicate', 'raw words') });
   await press('Add account');
