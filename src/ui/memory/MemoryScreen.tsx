@@ -1,7 +1,7 @@
 import type { ProjectMemoryTree } from '@halvek/shared/domain/projectMemory';
 import type { Workspace } from '@halvek/shared/domain/workspace';
 import { Brain, Clock, FileCode, RefreshCw } from 'lucide-react';
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import {
   Button,
   Centered,
@@ -14,11 +14,12 @@ import {
 } from '../kit/index.ts';
 import { useActiveWorkspace } from '../store/selectors.ts';
 import { useText } from '../texts.ts';
+import { FactDetail } from './FactDetail.tsx';
 import { GrowthTimeline } from './GrowthTimeline.tsx';
 import { relativeTime } from './times.ts';
 import { SectionFacts } from './SectionFacts.tsx';
-import { SectionTree } from './SectionTree.tsx';
-import { factCount, sizeText } from './tree.ts';
+import { factCount, type FactSelection, resolveFact, sizeText } from './tree.ts';
+import { TreeCanvas } from './TreeCanvas.tsx';
 import { useProjectMemory } from './useProjectMemory.ts';
 
 /** What agents know of the project. It only reads. */
@@ -39,17 +40,25 @@ interface MemoryProps {
 function Memory({ workspace, showRaw, onToggleRaw }: MemoryProps) {
   const t = useText();
   const { tree, viewing, loading, error, history, loadPresent, loadSnapshot } = useProjectMemory(workspace?.id);
-  const [chosen, setChosen] = useState<string | null>(null);
-  const sections = tree && factCount(tree) > 0 ? tree.sections : [];
-  /** As long as nobody has chosen, the first that has facts. */
-  const open =
-    sections.find(({ name }) => name === chosen) ?? sections.find((section) => factCount({ sections: [section] }) > 0);
+  const [expanded, setExpanded] = useState<string | null>(null);
+  const [selected, setSelected] = useState<FactSelection | null>(null);
+  const fact = resolveFact(tree, selected);
+  if (selected && !fact) setSelected(null);
+  const open = tree?.sections.find(({ name }) => name === expanded);
+  if (expanded !== null && !open) setExpanded(null);
+  useEffect(() => {
+    const onKeyDown = ({ key }: KeyboardEvent) => key === 'Escape' && setSelected(null);
+    addEventListener('keydown', onKeyDown);
+    return () => removeEventListener('keydown', onKeyDown);
+  }, []);
+  const hasFacts = tree !== null && factCount(tree) > 0;
 
   const main = () => {
     if (!workspace) return <Centered icon={<Brain className="icon" />} title={t('memory.noWorkspace')} />;
     if (error) return <LoadFailure title={t('memory.loadError')} hint={error} onRetry={loadPresent} />;
     if (!tree) return <LoadingLines className="p-4" />;
-    if (!open) return <Centered icon={<DormantBrain />} title={t('memory.emptyTitle')} hint={t('memory.emptyHint')} />;
+    if (!hasFacts)
+      return <Centered icon={<DormantBrain />} title={t('memory.emptyTitle')} hint={t('memory.emptyHint')} />;
     if (showRaw) {
       return (
         <div className="h-full overflow-y-auto p-4">
@@ -58,10 +67,16 @@ function Memory({ workspace, showRaw, onToggleRaw }: MemoryProps) {
         </div>
       );
     }
+    const toggleSection = (name: string) => setExpanded(name === expanded ? null : name);
     return (
-      <div className="flex h-full overflow-y-auto">
-        <SectionTree sections={sections} open={open} rootLabel={workspace.name} onOpen={setChosen} />
-      </div>
+      <TreeCanvas
+        tree={tree}
+        expanded={expanded}
+        selected={selected}
+        rootLabel={workspace.name}
+        onToggle={toggleSection}
+        onSelect={setSelected}
+      />
     );
   };
 
@@ -71,7 +86,7 @@ function Memory({ workspace, showRaw, onToggleRaw }: MemoryProps) {
         icon={Brain}
         title={t('memory.title')}
         subject={workspace?.name}
-        note={tree && open && <Stats tree={tree} />}
+        note={hasFacts && <Stats tree={tree} />}
       >
         {tree && (
           <Button size="xs" variant={showRaw ? 'outline' : 'ghost'} aria-pressed={showRaw} onClick={onToggleRaw}>
@@ -97,14 +112,35 @@ function Memory({ workspace, showRaw, onToggleRaw }: MemoryProps) {
       )}
       <div className="flex min-h-0 flex-1">
         <div className="grow">{main()}</div>
-        {open && (
-          <aside className="panel w-2/5 max-w-lg flex-none">
-            <SectionFacts key={open.name} section={open} />
+        {hasFacts && (
+          <aside className="panel w-72 flex-none">
+            {fact ? (
+              <FactDetail
+                key={`${fact.section} ${fact.tier} ${fact.index}`}
+                {...fact}
+                onClose={() => setSelected(null)}
+              />
+            ) : open ? (
+              <SectionFacts key={open.name} section={open} onSelect={setSelected} />
+            ) : (
+              <div className="empty h-full">
+                <Brain className="icon" />
+                <p>{t('memory.expandHint')}</p>
+              </div>
+            )}
           </aside>
         )}
       </div>
       {history.length > 0 && (
-        <GrowthTimeline history={history} viewing={viewing} onPresent={loadPresent} onPick={loadSnapshot} />
+        <GrowthTimeline
+          history={history}
+          viewing={viewing}
+          onPresent={loadPresent}
+          onPick={(commit) => {
+            setSelected(null);
+            loadSnapshot(commit);
+          }}
+        />
       )}
     </>
   );

@@ -1,21 +1,26 @@
 import type { ProjectMemorySection } from '@halvek/shared/domain/projectMemory';
-import { Check, Copy, Pin } from 'lucide-react';
-import { IconButton, useCopy } from '../kit/index.ts';
+import { Pin } from 'lucide-react';
 import { useText } from '../texts.ts';
-import { colorOf, factCount, sectionLabel, TIER_TEXT, TIERS, tierItems } from './tree.ts';
+import { colorOf, factCount, type FactSelection, sectionLabel, TIER_TEXT, TIERS, tierItems } from './tree.ts';
 
-/** All facts of a section, in full. */
-export function SectionFacts({ section }: { section: ProjectMemorySection }) {
+interface SectionFactsProps {
+  section: ProjectMemorySection;
+  onSelect: (selection: FactSelection) => void;
+}
+
+/** All facts of a section, in full: the tree has room for their first words only. */
+export function SectionFacts({ section, onSelect }: SectionFactsProps) {
   const t = useText();
+  const color = colorOf(section.name);
   const tiers = TIERS.filter((tier) => tierItems(section, tier).length > 0);
   return (
     <>
-      <header className="panel-head" style={{ '--tone': colorOf(section.name) }}>
+      <header className="panel-head gap-1.5 pr-4" style={{ '--tone': color }}>
         <i className="dot" />
-        <h2 className="cut grow">{sectionLabel(t, section.name)}</h2>
-        <span className="dim flex-none pr-2 text-11">
-          {t('memory.factCount', { count: factCount({ sections: [section] }) })}
-        </span>
+        <h2 className="cut grow text-13" style={{ color }}>
+          {sectionLabel(t, section.name)}
+        </h2>
+        <span className="count flex-none">{t('memory.factCount', { count: factCount({ sections: [section] }) })}</span>
       </header>
       <div className="panel-body">
         {tiers.length === 0 && <p className="dim">{t('memory.emptyTitle')}</p>}
@@ -27,27 +32,22 @@ export function SectionFacts({ section }: { section: ProjectMemorySection }) {
                 {t(TIER_TEXT[tier].name)}
               </h3>
             )}
-            <ul>
-              {tierItems(section, tier).map((fact, place) => (
-                <Fact key={place} text={fact} />
+            <ul className="-mx-2">
+              {tierItems(section, tier).map((fact, index) => (
+                <li key={index}>
+                  <button
+                    type="button"
+                    className="ink w-full rounded-4 px-2 py-1.5 text-left wrap-anywhere whitespace-pre-wrap hover:bg-raised"
+                    onClick={() => onSelect({ section: section.name, tier, index })}
+                  >
+                    {fact}
+                  </button>
+                </li>
               ))}
             </ul>
           </section>
         ))}
       </div>
     </>
-  );
-}
-
-function Fact({ text }: { text: string }) {
-  const t = useText();
-  const { isCopied, copy } = useCopy();
-  return (
-    <li className="flex items-start gap-2 border-b border-line py-2 last:border-0">
-      <p className="ink grow wrap-anywhere whitespace-pre-wrap">{text}</p>
-      <IconButton className="-my-1" label={t(isCopied ? 'memory.copied' : 'memory.copy')} onClick={() => copy(text)}>
-        {isCopied ? <Check className="icon icon-12" /> : <Copy className="icon icon-12" />}
-      </IconButton>
-    </li>
   );
 }

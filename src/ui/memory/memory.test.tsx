@@ -1,6 +1,6 @@
 import type { ProjectMemoryTree } from '@halvek/shared/domain/projectMemory';
 import { act, cleanup, fireEvent, render, screen } from '@testing-library/react';
-import { afterEach, expect, test } from 'vitest';
+import { afterEach, expect, test, vi } from 'vitest';
 import { createFakeBridge } from '../fakeBridge/fakeBridge.ts';
 import { sampleSnapshot } from '../fakeBridge/sample.ts';
 import { useApp } from '../store/app.ts';
@@ -25,7 +25,8 @@ test.each([
   expect(relativeTime(new Date(0).toISOString(), 'en', 'just now', seconds * 1000)).toBe(words);
 });
 
-test('the tree opens a section, whose facts stand in full; a past version is viewed and left, and a late one is dropped', async () => {
+test('a fact is read by keys alone; a past version is viewed and left, and a late one is dropped', async () => {
+  vi.spyOn(HTMLElement.prototype, 'clientWidth', 'get').mockReturnValue(1000);
   const late = Promise.withResolvers<ProjectMemoryTree>();
   const commit = (hash: string) => ({ hash, date: 'no date', message: hash, sectionsCount: 1, itemsCount: 1 });
   createFakeBridge({
@@ -37,19 +38,20 @@ test('the tree opens a section, whose facts stand in full; a past version is vie
   }).install();
   useApp.getState().hydrate(sampleSnapshot);
   render(<MemoryScreen />);
-  await screen.findByText('Node');
-  fireEvent.click(screen.getByLabelText('Pitfalls (2)'));
-  expect(screen.getAllByRole('listitem').map(({ textContent }) => textContent)).toEqual(
-    expect.arrayContaining([LONG, 'Cents']),
-  );
-  expect(screen.queryByText('Node')).toBeNull();
+  fireEvent.keyDown(await screen.findByLabelText('Pitfalls (2)'), { key: 'Enter' });
+  fireEvent.click(screen.getByRole('button', { name: LONG })); // in full, beside the tree
+  expect(screen.getByRole('treeitem', { selected: true }).textContent).toContain(LONG);
+  fireEvent.keyDown(screen.getAllByRole('treeitem').at(-1)!, { key: ' ' });
+  expect(screen.getByText('1 of 1')).toBeTruthy();
+  fireEvent.keyDown(window, { key: 'Escape' });
+  expect(screen.getByRole('button', { name: 'Cents' })).toBeTruthy();
 
   fireEvent.click(await screen.findByLabelText('no date — slow'));
   fireEvent.click(screen.getByLabelText('no date — first'));
-  await screen.findByText('Deno'); // that version lacks the open section
+  await screen.findByText('Click a branch to open its facts.'); // that version lacks the open section
   await act(async () => late.resolve(treeOf()));
   expect(screen.getByRole('status').textContent).toContain('— first');
   fireEvent.click(screen.getByText('Back to present'));
-  await screen.findByText('Cents');
+  await screen.findByLabelText('Pitfalls (2)');
   expect(screen.queryByText('Back to present')).toBeNull();
 });

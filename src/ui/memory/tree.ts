@@ -11,11 +11,29 @@ export const TIER_TEXT = {
   archived: { name: 'memory.tierArchived', hint: 'memory.tierArchivedHint' },
 } as const;
 
+export interface FactSelection {
+  section: string;
+  tier: Tier;
+  index: number;
+}
+
 export const tierItems = (section: ProjectMemorySection, tier: Tier): string[] =>
   tier === 'recent' ? section.items : section.archived;
 
 export const factCount = ({ sections }: Pick<ProjectMemoryTree, 'sections'>): number =>
   sections.reduce((count, { items, archived }) => count + items.length + archived.length, 0);
+
+export const isSelected = (selection: FactSelection | null, section: string, leaf: Omit<FactSelection, 'section'>) =>
+  selection?.section === section && selection.tier === leaf.tier && selection.index === leaf.index;
+
+/** null when the tree has no such fact. */
+export const resolveFact = (tree: ProjectMemoryTree | null, selection: FactSelection | null) => {
+  const section = tree?.sections.find(({ name }) => name === selection?.section);
+  if (!section || !selection) return null;
+  const facts = tierItems(section, selection.tier);
+  const text = facts[selection.index];
+  return text === undefined ? null : { ...selection, text, total: facts.length };
+};
 
 const SECTION_COLOR: Readonly<Record<string, string>> = {
   Architecture: 'var(--color-agent-codex)',

@@ -17,10 +17,13 @@ export const memory = {
   emptyHint:
     'No mission has taught the maestro anything about this project so far. Run a mission and come back — what it discovers about the stack, architecture, conventions and pitfalls will grow here.',
   loadError: "Couldn't load the project memory.",
+  expandHint: 'Click a branch to open its facts.',
+  detailEyebrow: 'Fact',
   tierRecent: 'Recent',
   tierArchived: 'Archived',
   tierRecentHint: 'Recent — pruned automatically when the section fills up',
   tierArchivedHint: 'Archived — durable, stays known until explicitly forgotten',
+  factPosition: '{{index}} of {{total}}',
   copy: 'Copy',
   copied: 'Copied',
   timeline: 'Growth',

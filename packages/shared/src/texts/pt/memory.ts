@@ -20,10 +20,13 @@ export const memory: Translation<typeof en> = {
   emptyHint:
     'Até agora, nenhuma missão ensinou nada ao maestro sobre este projeto. Rode uma missão e volte aqui — o que ele descobrir sobre a stack, a arquitetura, as convenções e as armadilhas vai crescer nesta árvore.',
   loadError: 'Não foi possível carregar a memória do projeto.',
+  expandHint: 'Clique em um ramo para abrir os fatos dele.',
+  detailEyebrow: 'Fato',
   tierRecent: 'Recente',
   tierArchived: 'Arquivado',
   tierRecentHint: 'Recente — é podado sozinho quando a seção enche',
   tierArchivedHint: 'Arquivado — duradouro, fica na memória até ser esquecido de propósito',
+  factPosition: '{{index}} de {{total}}',
   copy: 'Copiar',
   copied: 'Copiado',
   timeline: 'Crescimento',
