@@ -47,10 +47,11 @@ export function TreeCanvas({ tree, expanded, selected, rootLabel, onToggle, onSe
     () => layoutTree(tree, Math.max(320, width), Math.max(240, height), expanded, (name) => sectionLabel(t, name)),
     [tree, width, height, expanded, t],
   );
-  // A long section makes the canvas taller than its box: the tree stays where it was on the screen.
-  const scrolled = useRef(0);
+  // It begins at the top. A long section makes the canvas taller: the tree stays where it was on the screen.
+  const scrolled = useRef(-Infinity);
   const middle = cy - height / 2;
   useLayoutEffect(() => {
+    scrolled.current = Math.max(scrolled.current, -middle);
     box.current!.scrollTop = middle + scrolled.current;
   }, [middle]);
 
