@@ -1,7 +1,8 @@
 import { type RefObject, useEffect, useLayoutEffect, useState } from 'react';
 import { FOCUSABLE } from './useFocusTrap.ts';
 
-const isLost = () => document.activeElement === document.body;
+/** Also in what has just been hidden, which the browser notices later. */
+const isLost = () => document.activeElement === document.body || document.activeElement?.checkVisibility?.() === false;
 
 /** From a row's button up to the list that holds the row. */
 const LEVELS_TO_LIST = 6;

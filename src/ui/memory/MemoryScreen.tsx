@@ -1,7 +1,7 @@
 import type { ProjectMemoryTree } from '@halvek/shared/domain/projectMemory';
 import type { Workspace } from '@halvek/shared/domain/workspace';
 import { Brain, Clock, FileCode, RefreshCw } from 'lucide-react';
-import { useEffect, useState } from 'react';
+import { Activity, useEffect, useState } from 'react';
 import {
   Button,
   Centered,
@@ -114,20 +114,24 @@ function Memory({ workspace, showRaw, onToggleRaw }: MemoryProps) {
         <div className="grow">{main()}</div>
         {hasFacts && (
           <aside className="panel w-72 flex-none">
-            {fact ? (
+            {fact && (
               <FactDetail
                 key={`${fact.section} ${fact.tier} ${fact.index}`}
                 {...fact}
                 onClose={() => setSelected(null)}
               />
-            ) : open ? (
-              <SectionFacts key={open.name} section={open} onSelect={setSelected} />
-            ) : (
-              <div className="empty h-full">
-                <Brain className="icon" />
-                <p>{t('memory.expandHint')}</p>
-              </div>
             )}
+            {/* Behind the fact it keeps its place, to read on from there. */}
+            <Activity mode={fact ? 'hidden' : 'visible'}>
+              {open ? (
+                <SectionFacts key={open.name} section={open} onSelect={setSelected} />
+              ) : (
+                <div className="empty h-full">
+                  <Brain className="icon" />
+                  <p>{t('memory.expandHint')}</p>
+                </div>
+              )}
+            </Activity>
           </aside>
         )}
       </div>

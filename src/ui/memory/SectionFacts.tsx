@@ -1,5 +1,6 @@
 import type { ProjectMemorySection } from '@halvek/shared/domain/projectMemory';
-import { Pin } from 'lucide-react';
+import { Check, Copy, Pin } from 'lucide-react';
+import { IconButton, useCopy } from '../kit/index.ts';
 import { useText } from '../texts.ts';
 import { colorOf, factCount, type FactSelection, sectionLabel, TIER_TEXT, TIERS, tierItems } from './tree.ts';
 
@@ -34,20 +35,31 @@ export function SectionFacts({ section, onSelect }: SectionFactsProps) {
             )}
             <ul className="-mx-2">
               {tierItems(section, tier).map((fact, index) => (
-                <li key={index}>
-                  <button
-                    type="button"
-                    className="ink w-full rounded-4 px-2 py-1.5 text-left wrap-anywhere whitespace-pre-wrap hover:bg-raised"
-                    onClick={() => onSelect({ section: section.name, tier, index })}
-                  >
-                    {fact}
-                  </button>
-                </li>
+                <Fact key={index} text={fact} onSelect={() => onSelect({ section: section.name, tier, index })} />
               ))}
             </ul>
           </section>
         ))}
       </div>
     </>
+  );
+}
+
+function Fact({ text, onSelect }: { text: string; onSelect: () => void }) {
+  const t = useText();
+  const { isCopied, copy } = useCopy();
+  return (
+    <li className="flex items-start">
+      <button
+        type="button"
+        className="ink grow rounded-4 px-2 py-1.5 text-left wrap-anywhere whitespace-pre-wrap hover:bg-raised"
+        onClick={onSelect}
+      >
+        {text}
+      </button>
+      <IconButton label={t(isCopied ? 'memory.copied' : 'memory.copy')} onClick={() => copy(text)}>
+        {isCopied ? <Check className="icon icon-12" /> : <Copy className="icon icon-12" />}
+      </IconButton>
+    </li>
   );
 }
