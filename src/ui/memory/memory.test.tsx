@@ -45,6 +45,7 @@ test('a fact is read by keys alone; a past version is viewed and left, and a lat
   expect(screen.getByText('1 of 1')).toBeTruthy();
   fireEvent.keyDown(window, { key: 'Escape' });
   expect(screen.getByRole('button', { name: 'Cents' })).toBeTruthy();
+  expect(screen.getAllByRole('button', { name: 'Copy' })).toHaveLength(2); // each fact in one click
 
   fireEvent.click(await screen.findByLabelText('no date — slow'));
   fireEvent.click(screen.getByLabelText('no date — first'));
