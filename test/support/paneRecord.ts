@@ -5,6 +5,7 @@ export const paneRecord = (fields: Partial<Pane> = {}): Pane => ({
   id: 'pane',
   workspaceId: 'workspace',
   missionId: null,
+  byPerson: false,
   label: 'pane-811',
   index: 1,
   adapter: 'shell',

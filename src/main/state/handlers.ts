@@ -59,7 +59,7 @@ export const stateHandlers = (state: AppState, getWindow: () => Window | null) =
     'pane:create': async (input) => {
       panes.assertPaneModel(input);
       try {
-        return await panes.createPane(input);
+        return await panes.createPane({ ...input, byPerson: true });
       } catch (error) {
         const path = workspaces.findWorkspace(input.workspaceId)?.path;
         if (path === undefined || existsSync(path)) throw error;

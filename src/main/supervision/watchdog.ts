@@ -1,3 +1,4 @@
+import { isPersonsOwn } from '@halvek/shared/domain/pane';
 import type { StateView } from '../state/index.ts';
 import { activityOf, diagnoseStall, shouldMove, type Stall, type StallFacts, stallMsFromEnv } from './stall.ts';
 import { SweepClock } from './sweepClock.ts';
@@ -68,7 +69,9 @@ export class MissionWatchdog extends SweepClock {
     const { missions, panes } = this.#ports.snapshot();
     const watched = missions.filter(shouldMove);
     const reports = watched.flatMap(({ id: missionId }) => {
-      const openPanes = panes.filter((pane) => pane.missionId === missionId && pane.closedAt === null);
+      const openPanes = panes.filter(
+        (pane) => pane.missionId === missionId && !isPersonsOwn(pane) && pane.closedAt === null,
+      );
       const stall = this.#newStall(missionId, openPanes);
       return stall ? [{ missionId, ...stall }] : [];
     });

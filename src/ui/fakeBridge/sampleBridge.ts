@@ -104,6 +104,7 @@ export const createSampleBridge = (changes: Partial<AppSnapshot> = {}, replies: 
           id: `pane-new-${number}`,
           workspaceId,
           missionId,
+          byPerson: true,
           label: `${adapter}-${number}`,
           index: number,
           adapter,

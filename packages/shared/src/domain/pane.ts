@@ -57,7 +57,8 @@ export const emptyMetrics = (): PaneMetrics => ({
 export const Pane = z.object({
   id: z.string(),
   workspaceId: z.string(),
-  missionId: z.string().nullable(), // null: a pane of its own
+  missionId: z.string().nullable(), // whose costs it adds to; null: a pane of its own
+  byPerson: z.boolean().default(false), // they have opened it for themselves, and no agent or mission has
   label: z.string(), // such as "pane-811"
   index: z.int().min(1), // its place in the list, counted from 1
   adapter: AdapterId,
@@ -79,6 +80,17 @@ export const Pane = z.object({
   closedAt: epochMs().nullable(),
 });
 export type Pane = z.infer<typeof Pane>;
+
+/** Whether it is the person's own: the agents of a mission may look at it, and use or close it only when they ask for that. */
+export const isPersonsOwn = ({ missionId, byPerson }: Pick<Pane, 'missionId' | 'byPerson'>): boolean =>
+  byPerson || missionId === null;
+
+/** Whether it works for the mission, whose maestro gives it work, hears of it and closes it. */
+export const isExecutorOf = (
+  pane: Pick<Pane, 'missionId' | 'byPerson' | 'engine' | 'closedAt'>,
+  missionId: string | null,
+): boolean =>
+  pane.missionId === missionId && !isPersonsOwn(pane) && pane.engine !== 'maestro' && pane.closedAt === null;
 
 /** What the panes of one model have used that are closed. Its context is the mean of a request. */
 export const ClosedPanes = Pane.pick({ adapter: true, engine: true, model: true, metrics: true });

@@ -1,6 +1,6 @@
 /** On whose behalf a tool works: an agent operates its own mission only. */
 import type { Mission } from '@halvek/shared/domain/mission';
-import type { Pane } from '@halvek/shared/domain/pane';
+import { isPersonsOwn, type Pane } from '@halvek/shared/domain/pane';
 import { resolveAgentModel, resolveModelPool, type Squad } from '@halvek/shared/domain/squad';
 import type { Workspace } from '@halvek/shared/domain/workspace';
 import { WorktreeService } from '../../project/worktrees.ts';
@@ -16,7 +16,7 @@ export const callerGuards = (state: Pick<AppState, 'get' | 'missions' | 'panes' 
     return { mission, squad: mission?.squadId ? state.squads.squadById(mission.squadId) : null };
   };
 
-  /** A pane of no mission belongs to every mission of its workspace; one that is signed in as the person, to none. */
+  /** Every mission of its workspace sees a pane of no mission; none, one that is signed in as the person. */
   const ownPane = (ctx: ToolCallContext, pane: Pick<Pane, 'missionId' | 'workspaceId' | 'webAccountId'>): boolean =>
     !pane.webAccountId &&
     (ctx.missionId === null ||
@@ -52,8 +52,12 @@ export const callerGuards = (state: Pick<AppState, 'get' | 'missions' | 'panes' 
       return active;
     },
 
-    /** The pane, when the caller may see it, or with `writes` operate it. */
-    guardPane: (ctx: ToolCallContext, paneId: string, { writes = false } = {}): Pane => {
+    /** The pane, when the caller may see it, or with `writes` operate it. `userAsked`: the words that allow it. */
+    guardPane: (
+      ctx: ToolCallContext,
+      paneId: string,
+      { writes = false, userAsked = '' }: { writes?: boolean; userAsked?: string | undefined } = {},
+    ): Pane => {
       const pane = state.panes.findPane(paneId);
       if (!pane) throw new ToolRefusal('NO_PANE', `Pane "${paneId}" does not exist.`);
       if (writes && pane.engine === 'maestro') {
@@ -62,10 +66,17 @@ export const callerGuards = (state: Pick<AppState, 'get' | 'missions' | 'panes' 
           `Pane "${paneId}" is the maestro conversation with the user — tools cannot write to it. Use user_notify / ask_user to talk to the user.`,
         );
       }
-      if (ownPane(ctx, pane)) return pane;
+      if (!ownPane(ctx, pane)) {
+        throw new ToolRefusal(
+          'FOREIGN_PANE',
+          `Pane "${paneId}" belongs to another mission — a maestro only operates panes of its own mission. Use pane_list to see yours.`,
+        );
+      }
+      if (!writes || ctx.missionId === null || !isPersonsOwn(pane)) return pane;
+      if (state.missions.hasUserSaid(ctx.missionId, userAsked)) return pane;
       throw new ToolRefusal(
-        'FOREIGN_PANE',
-        `Pane "${paneId}" belongs to another mission — a maestro only operates panes of its own mission. Use pane_list to see yours.`,
+        'USERS_PANE',
+        `Pane "${paneId}" is the user's own, so nothing was done: leave it alone, and work in panes that you open. Only when the user has asked you for this, call again with their words, copied from their message, as userAsked.`,
       );
     },
 

@@ -183,6 +183,29 @@ describe('pane_wait_any', () => {
     expect(time()).toBe(0);
   });
 
+  test("a pane of the user's own is no executor; what it asks is theirs to answer", async () => {
+    const own = aPane({ id: 'own', missionId: 'm1', byPerson: true });
+    const { wait, time, panes, snapshot } = waiting({ panes: [own, busy()] });
+    snapshot.panes[0]!.status = 'idle';
+    expect(await wait({ timeoutMs: 1000 })).toMatchObject({ panes: [{ paneId: 'dev' }], fleet: { idleExecutors: [] } });
+
+    snapshot.panes[0]!.status = 'waiting_for_input';
+    panes.prompts.set('own', { kind: 'confirm', question: 'Delete it?', choices: ['yes', 'no'] });
+    const both = { paneIds: ['own', 'dev'], timeoutMs: 9000, settleMs: 0 };
+    expect(await wait(both)).toMatchObject({ ready: [{ paneId: 'own', owner: 'user', question: 'Delete it?' }] });
+    expect(time()).toBe(1000);
+    expect(await wait(both)).toMatchObject({ ready: [], timedOut: true });
+  });
+
+  test('a card that the user has put into a pane of their own has somebody who does it', async () => {
+    const { wait } = waiting({
+      boardColumns: [aColumn()],
+      boardCards: [aCard({ assigneePaneId: 'own' })],
+      panes: [aPane({ id: 'own', missionId: 'm1', byPerson: true })],
+    });
+    expect((await wait()).fleet).toMatchObject({ orphanCards: [], idleExecutors: [] });
+  });
+
   test('a maestro with a full context is told to start anew, and at last refused', async () => {
     const notice = { required: true, contextTokens: 170_000, limit: 160_000, rotationsLeft: 0 };
     const check = vi

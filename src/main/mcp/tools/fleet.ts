@@ -1,9 +1,9 @@
 /** The one call of a normal rotation: waits until something needs the maestro, and tells it everything. */
-import type { Pane } from '@halvek/shared/domain/pane';
+import { isExecutorOf, type Pane } from '@halvek/shared/domain/pane';
 import { formatUsd } from '@halvek/shared/domain/pricing';
 import { z } from 'zod';
 import type { ToolKit } from '../kit/index.ts';
-import { describePending, PANE_POLL_MS } from '../kit/panes.ts';
+import { describePending, ownerOf, PANE_POLL_MS } from '../kit/panes.ts';
 import { recycleMessage } from '../kit/projectContext.ts';
 import { ToolRefusal } from '../kit/refusal.ts';
 import { userWaits } from '../kit/unheard.ts';
@@ -20,7 +20,7 @@ export const fleetTools = (kit: ToolKit, clock: WaitClock = systemClock) => {
   const compact = (paneId: string) => {
     const pane = state.panes.findPane(paneId);
     if (!pane) return { paneId, label: null, status: 'gone' as const, usd: 0 };
-    return { paneId, label: pane.label, status: pane.status, usd: pane.metrics.usd };
+    return { paneId, label: pane.label, ...ownerOf(pane), status: pane.status, usd: pane.metrics.usd };
   };
 
   const readyAmong = (paneIds: readonly string[]) =>
@@ -37,10 +37,13 @@ export const fleetTools = (kit: ToolKit, clock: WaitClock = systemClock) => {
   const workOf = (missionId: string): MissionWork => {
     const { boardColumns, boardCards, panes } = state.get();
     const isOwn = (record: { missionId: string | null }) => record.missionId === missionId;
+    const cards = boardCards.filter(isOwn);
+    const holders = new Set(cards.map(({ assigneePaneId }) => assigneePaneId));
     return {
       columns: boardColumns.filter(isOwn),
-      cards: boardCards.filter(isOwn),
-      executors: panes.filter((pane) => isOwn(pane) && pane.engine !== 'maestro' && pane.closedAt === null),
+      cards,
+      // The person may have asked for a card to be done in a pane of their own.
+      executors: panes.filter((pane) => isExecutorOf(pane, missionId) || (pane.byPerson && holders.has(pane.id))),
       reviewerLoad: state.board.boardReviewerLoad(missionId),
       securityLoad: state.board.boardSecurityLoad(missionId),
       silentMs: (paneId) => state.panes.paneSilentMs(paneId),
@@ -103,13 +106,10 @@ export const fleetTools = (kit: ToolKit, clock: WaitClock = systemClock) => {
   const isWatchable = (ctx: ToolCallContext, pane: Readonly<Pane> | undefined) =>
     pane !== undefined && kit.ownPane(ctx, pane);
   const wholeFleet = (ctx: ToolCallContext) =>
-    state
-      .get()
-      .panes.filter(({ missionId, engine: kind }) => {
-        const isOwn = ctx.missionId === null || missionId === ctx.missionId;
-        return isOwn && kind !== 'maestro' && kind !== 'browser';
-      })
-      .map(({ id }) => id);
+    (ctx.missionId === null
+      ? state.get().panes.filter(({ engine: kind }) => kind !== 'maestro' && kind !== 'browser')
+      : kit.news.panesOf(ctx.missionId)
+    ).map(({ id }) => id);
 
   return [
     defineTool({

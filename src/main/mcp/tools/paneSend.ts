@@ -12,7 +12,7 @@ import { z } from 'zod';
 import { agentById } from '../../catalogue/agents.ts';
 import { findingsOn } from '../kit/findings.ts';
 import type { ToolKit } from '../kit/index.ts';
-import { describePending } from '../kit/panes.ts';
+import { describePending, UserAsked } from '../kit/panes.ts';
 import type { AgentEvolution } from '../kit/services.ts';
 import { defineTool, fail, type ToolCallContext } from '../tool.ts';
 import type { ContextEngineForTools } from './contextPorts.ts';
@@ -21,6 +21,7 @@ const Prompt = z.object({
   paneId: z.string(),
   prompt: z.string(),
   interrupt: z.boolean().optional().describe('true breaks off what the pane does now, so that it reads this at once'),
+  userAsked: UserAsked,
 });
 
 export const TaskWish = z
@@ -57,8 +58,9 @@ export const paneSendTool = (kit: ToolKit) => {
   const input: z.ZodType<BriefedPrompt> = kit.contextAtStart ? BriefedPrompt : Prompt;
   /** Panes that know their role. */
   const introduced = new Set<string>();
-  const send = async ({ paneId, prompt, interrupt, briefing: wish }: BriefedPrompt, ctx: ToolCallContext) => {
-    const pane = kit.guardPane(ctx, paneId, { writes: true });
+  const send = async (request: BriefedPrompt, ctx: ToolCallContext) => {
+    const { paneId, prompt, interrupt, userAsked, briefing: wish } = request;
+    const pane = kit.guardPane(ctx, paneId, { writes: true, userAsked });
     const { contextTokens } = pane.metrics;
     const limit = paneContextLimitFor(pane.model, state.getSettings().paneContextLimit, state.get().modelWindows);
     if (limit !== null && contextTokens > limit) {
@@ -83,7 +85,7 @@ export const paneSendTool = (kit: ToolKit) => {
     const options = { mayBegin: () => !refusalOfMission(), ...(background && { background }) };
     const onTaken = () => {
       introduced.add(paneId);
-      kit.news.works(paneId);
+      kit.news.works(pane, ctx.missionId);
       void Promise.try(() => overlay?.commit()).catch((error) =>
         console.error('[evolution] profile delivery not recorded:', error),
       );

@@ -218,6 +218,26 @@ test('a maestro reaches its own panes and those of nobody in its workspace', asy
   expect(await call('pane_status', { paneId: 'gone' })).toMatchObject({ code: 'NO_PANE' });
 });
 
+test.each([{ missionId: 'm1', byPerson: true }, { missionId: null }])(
+  "a maestro reads a pane of the user's own (%o), and touches it only with the words that ask for it",
+  async (whose) => {
+    const { call, panes, state } = aFleet({ panes: [aPane(whose)] });
+    expect((await call('pane_list')).panes).toMatchObject([{ owner: 'user' }]);
+    expect(await call('pane_status', { paneId: 'p1' })).toMatchObject({ ok: true });
+    const refusal = { code: 'USERS_PANE' };
+    expect(await call('pane_close', { paneId: 'p1', force: true })).toMatchObject(refusal);
+    expect(await call('pane_answer', { paneId: 'p1', choice: 1 })).toMatchObject(refusal);
+
+    const send = { paneId: 'p1', prompt: 'Stop', userAsked: 'tell the agent in pane-811 to stop' };
+    expect(await call('pane_send', send)).toMatchObject(refusal);
+    state.missions.rememberSaid('m1', 'maestro', 'Shall I tell the agent in pane-811 to stop?');
+    expect(await call('pane_send', send)).toMatchObject(refusal);
+    expect([...panes.sent, ...panes.closed]).toEqual([]);
+    state.missions.rememberSaid('m1', 'user', 'Tell the agent in pane-811 to stop, please.');
+    expect(await call('pane_send', send)).toMatchObject({ sent: true });
+  },
+);
+
 test('who checks is told its role once, with the skill that it names; a developer never', async () => {
   const { call, panes, state } = aFleet({
     panes: ['reviewer', 'security', 'pilot'].map((agentId) => aPane({ id: agentId, missionId: 'm1', agentId })),

@@ -3,7 +3,7 @@ import { z } from 'zod';
 import { stripAnsi } from '../../panes/detect.ts';
 import { showsAll } from '../../panes/lastAnswer.ts';
 import type { ToolKit } from '../kit/index.ts';
-import { describePending, PANE_POLL_MS } from '../kit/panes.ts';
+import { describePending, ownerOf, PANE_POLL_MS, UserAsked } from '../kit/panes.ts';
 import { userWaits } from '../kit/unheard.ts';
 import { systemClock, type WaitClock } from '../kit/waitClock.ts';
 import { defineTool, fail } from '../tool.ts';
@@ -32,7 +32,7 @@ export const paneTools = (kit: ToolKit, clock: WaitClock = systemClock) => {
       name: 'pane_list',
       title: 'List panes',
       description:
-        'Lists the open panes with agent, model, status, accumulated cost and contextTokens, the size of the window that each carries. Use it to find finished panes that should be closed: every further turn on a pane re-reads its whole context. Where memory is measured, a pane also has rssBytes (its live process tree), and the result has hostMemory, the numbers that pane_create admits on.',
+        'Lists the open panes with agent, model, status, accumulated cost and contextTokens, the size of the window that each carries. Those with owner "user" were opened by the user for themselves: read them if you need to, and leave them alone unless the user asks. Use it to find finished panes that should be closed: every further turn on a pane re-reads its whole context. Where memory is measured, a pane also has rssBytes (its live process tree), and the result has hostMemory, the numbers that pane_create admits on.',
       input: z.object({}),
       halvek: true,
       async handler(_args, ctx) {
@@ -46,6 +46,7 @@ export const paneTools = (kit: ToolKit, clock: WaitClock = systemClock) => {
             .map((pane) => ({
               paneId: pane.id,
               label: pane.label,
+              ...ownerOf(pane),
               agent: pane.agentLabel ?? pane.adapter,
               model: pane.model,
               status: pane.status,
@@ -137,10 +138,11 @@ export const paneTools = (kit: ToolKit, clock: WaitClock = systemClock) => {
       input: PaneOnly.extend({
         choice: z.int().positive().optional().describe('Option index, starting at 1'),
         text: z.string().optional().describe('Free-form answer, when there is no menu'),
+        userAsked: UserAsked,
       }),
       destructive: true,
-      async handler({ paneId, choice, text }, ctx) {
-        const pane = kit.guardPane(ctx, paneId, { writes: true });
+      async handler({ paneId, choice, text, userAsked }, ctx) {
+        const pane = kit.guardPane(ctx, paneId, { writes: true, userAsked });
         if (choice === undefined && text === undefined) return fail('NO_ANSWER', 'Provide `choice` or `text`.');
         if (state.panes.pendingPrompt(paneId)?.kind === 'password') {
           return fail(
@@ -182,10 +184,10 @@ export const paneTools = (kit: ToolKit, clock: WaitClock = systemClock) => {
       title: 'Close pane',
       description:
         'Ends the pane and its CLI process; do it when the task is finished. A pane that still works is refused with PANE_BUSY: pane_wait_any returning does not mean that every pane has finished, so close only the ids that it listed in `ready`. Use force only for a genuinely stuck pane that you are replacing (a stalled reviewer, a usage-limit freeze).',
-      input: PaneOnly.extend({ force: z.boolean().optional() }),
+      input: PaneOnly.extend({ force: z.boolean().optional(), userAsked: UserAsked }),
       destructive: true,
-      async handler({ paneId, force }, ctx) {
-        const { status } = kit.guardPane(ctx, paneId, { writes: true });
+      async handler({ paneId, force, userAsked }, ctx) {
+        const { status } = kit.guardPane(ctx, paneId, { writes: true, userAsked });
         const waiting = state.panes.waitingPrompts(paneId);
         if (!force && waiting > 0) {
           return fail(

@@ -1,6 +1,7 @@
 import { type BoardCard, SECURITY_AGENT_ID, securityGateSatisfied } from '@halvek/shared/domain/board';
 import { BOARD_GATES, type BoardGate } from '@halvek/shared/domain/boardGate';
 import { type BoardColumnRole, columnRole } from '@halvek/shared/domain/columnRole';
+import { isExecutorOf } from '@halvek/shared/domain/pane';
 import type { StateContext } from '../core/context.ts';
 import { columnsOf } from './columns.ts';
 import {
@@ -33,12 +34,11 @@ const gateQueries = ({ state, store: { snapshot } }: StateContext<'missions' | '
   const gatePanes: BoardGates['gatePanes'] = (missionId, gate) =>
     snapshot.panes
       .filter(
-        ({ missionId: owner, agentId, closedAt, status }) =>
-          owner === missionId &&
-          agentId === BOARD_GATES[gate].agentId &&
-          closedAt === null &&
-          status !== 'done' &&
-          status !== 'error',
+        (pane) =>
+          isExecutorOf(pane, missionId) &&
+          pane.agentId === BOARD_GATES[gate].agentId &&
+          pane.status !== 'done' &&
+          pane.status !== 'error',
       )
       .sort((a, b) => a.createdAt - b.createdAt || a.index - b.index);
 

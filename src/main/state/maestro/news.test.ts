@@ -117,3 +117,31 @@ test('a new maestro has heard of nothing', async () => {
   await state.missions.resumeMission('m1');
   expect(state.maestros.news.isNews('dev')).toBe(true);
 });
+
+test.each([{ missionId: 'm1', byPerson: true }, { missionId: null }])(
+  "a pane of the person's own (%o) wakes no maestro, until they have it work for one",
+  async (whose) => {
+    const { state, snapshot, become, hears } = await resting();
+    const own = aPane({ id: 'own', label: 'own', ...whose });
+    snapshot.panes.push(own);
+    expect(await hears(() => become('own', 'thinking', 'waiting_for_input', 'thinking', 'idle'))).toBe('');
+
+    const { news } = state.maestros;
+    const work = () => {
+      news.willWork('own');
+      become('own', 'thinking');
+      news.works(own, 'm1');
+    };
+    expect(await hears(work)).toBe('');
+    expect(await hears(() => become('own', 'idle'))).toContain('own (own) has come to rest');
+    news.tell('own');
+    expect(await hears(() => become('own', 'thinking', 'idle'))).toBe('');
+    expect(await hears(() => state.panes.closePane('own'))).toBe('');
+  },
+);
+
+test("beside a pane of the person's own, a maestro without agents has nobody to wait for", () => {
+  const panes = [aPane({ missionId: 'm1', byPerson: true })];
+  const { state } = maestroState({ missions: [aMission()], panes });
+  expect(state.missions.maestroTurnState('m1').livePanes).toBe(false);
+});

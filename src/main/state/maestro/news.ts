@@ -1,4 +1,4 @@
-import type { Pane, PaneStatus } from '@halvek/shared/domain/pane';
+import { isExecutorOf, isPersonsOwn, type Pane, type PaneStatus } from '@halvek/shared/domain/pane';
 import { asAppMessage } from '../../maestro/brief/brief.ts';
 import type { StateContext } from '../core/context.ts';
 import { isNews, type Standing, standingOf } from '../panes/standing.ts';
@@ -32,6 +32,8 @@ export const createMaestroNews = ({ state, store }: StateContext<Uses>) => {
   const seenAsking = new Map<string, string>();
   /** Panes that others than their maestro have closed. */
   const gone = new Map<string, Readonly<Pane>>();
+  /** The person's own panes that have work from a maestro, which they have asked for, until it hears of its end. */
+  const lentTo = new Map<string, string>();
 
   const looksOf = (paneId: string) =>
     `${state.panes.findPane(paneId)?.status} ${state.panes.paneStatusChanges(paneId)}`;
@@ -43,20 +45,18 @@ export const createMaestroNews = ({ state, store }: StateContext<Uses>) => {
     return pending && JSON.stringify([looksOf(paneId), pending.question, pending.choices]);
   };
   const tell = (paneId: string) => {
+    if (['rests', 'ended'].includes(standing(paneId))) lentTo.delete(paneId);
     if (state.panes.findPane(paneId)) return void told.set(paneId, looksOf(paneId));
     told.delete(paneId);
     gone.delete(paneId);
   };
   const goneFrom = (missionId: string) => [...gone.values()].filter((pane) => pane.missionId === missionId);
 
-  const executorsOf = (missionId: string) =>
-    store.snapshot.panes.filter(
-      (pane) =>
-        pane.missionId === missionId &&
-        pane.engine !== 'maestro' &&
-        pane.engine !== 'browser' &&
-        pane.closedAt === null,
-    );
+  /** The mission whose maestro hears of the pane. */
+  const hearerOf = (pane: Readonly<Pane>): string | null =>
+    lentTo.get(pane.id) ?? (isExecutorOf(pane, pane.missionId) && pane.engine !== 'browser' ? pane.missionId : null);
+
+  const panesOf = (missionId: string) => store.snapshot.panes.filter((pane) => hearerOf(pane) === missionId);
 
   const standing = (paneId: string): Standing =>
     standingOf(
@@ -64,9 +64,14 @@ export const createMaestroNews = ({ state, store }: StateContext<Uses>) => {
       state.panes.hasNextPrompt(paneId) || (onTheWay.get(paneId) ?? 0) > 0,
     );
 
-  const isForPerson = (paneId: string) =>
-    state.panes.pendingPrompt(paneId)?.kind === 'password' ||
-    state.missions.awaitsUser(state.panes.findPane(paneId)?.missionId);
+  const isForPerson = (paneId: string) => {
+    const pane = state.panes.findPane(paneId);
+    return (
+      state.panes.pendingPrompt(paneId)?.kind === 'password' ||
+      (pane !== undefined && isPersonsOwn(pane)) ||
+      state.missions.awaitsUser(pane?.missionId)
+    );
+  };
 
   const isPaneNews = (paneId: string) =>
     isNews({
@@ -85,6 +90,8 @@ export const createMaestroNews = ({ state, store }: StateContext<Uses>) => {
 
   return {
     standing,
+    /** Those of which the mission's maestro hears. */
+    panesOf,
     /** Whether the maestro has to hear of the pane as it is now. */
     isNews: isPaneNews,
     tell,
@@ -118,18 +125,24 @@ export const createMaestroNews = ({ state, store }: StateContext<Uses>) => {
     settle: (paneId: string) => void settled.add(paneId),
     /** Before a prompt is sent: an agent may be done with it before the sending returns. */
     willWork(paneId: string, cardId?: string) {
-      if (settled.delete(paneId)) tell(paneId);
+      const pane = state.panes.findPane(paneId);
+      if (settled.delete(paneId) || (pane && isPersonsOwn(pane))) tell(paneId);
       if (cardId) sentTo.set(cardId, paneId);
     },
-    /** A prompt that waited in line has its turn: what the pane has reported until now was about earlier work. */
-    works: (paneId: string) => void settled.delete(paneId),
+    /** A prompt of the mission has its turn: what the pane has reported until now was about earlier work. */
+    works(pane: Readonly<Pane>, missionId: string | null) {
+      settled.delete(pane.id);
+      if (missionId === null || !isPersonsOwn(pane)) return;
+      lentTo.set(pane.id, missionId);
+      state.maestros.heed(missionId); // it may be done with it already
+    },
     wasSent: (cardId: string, paneId: string | null) => paneId !== null && sentTo.get(cardId) === paneId,
 
     /** A new maestro has heard of nothing. */
     begin(missionId: string) {
       for (const facts of [wokenFor, passedOn, withdrawn]) facts.delete(missionId);
       for (const { id } of goneFrom(missionId)) gone.delete(id);
-      const ids = executorsOf(missionId).map(({ id }) => id);
+      const ids = panesOf(missionId).map(({ id }) => id);
       for (const id of ids) {
         for (const facts of [told, settled, seenAsking]) facts.delete(id);
       }
@@ -138,7 +151,7 @@ export const createMaestroNews = ({ state, store }: StateContext<Uses>) => {
 
     /** What has happened that a maestro at rest has not heard of, as its next prompt. Each thing wakes it once. */
     take(missionId: string): string | null {
-      const panes = executorsOf(missionId).filter(({ id }) => isPaneNews(id));
+      const panes = panesOf(missionId).filter(({ id }) => isPaneNews(id));
       const closed = goneFrom(missionId);
       const reports = state.inbox.inboxUnread(missionId);
       const before = wokenFor.get(missionId);
@@ -173,14 +186,16 @@ export const createMaestroNews = ({ state, store }: StateContext<Uses>) => {
 
     /** The maestro has asked the person. What it knows a pane to ask, it passes on. */
     userAsked(missionId: string, { closes }: { closes: boolean }) {
-      const asking = executorsOf(missionId).filter(({ id }) => !closes && standing(id) === 'asks' && isKnown(id));
+      const asking = panesOf(missionId).filter(({ id }) => !closes && standing(id) === 'asks' && isKnown(id));
       passedOn.set(missionId, new Set(asking.map(({ id }) => id)));
       withdrawn.delete(missionId); // it asks anew
     },
     /** The maestro answers the pane itself, so its question to the person may be about something else. */
-    willAnswer: ({ id, missionId }: Readonly<Pane>) => void passedOn.get(missionId ?? '')?.delete(id),
+    willAnswer: (pane: Readonly<Pane>) => void passedOn.get(hearerOf(pane) ?? '')?.delete(pane.id),
 
-    paneChanged({ id, missionId, status }: Pane, previous: PaneStatus) {
+    paneChanged(pane: Pane, previous: PaneStatus) {
+      const { id, status } = pane;
+      const missionId = hearerOf(pane);
       if (previous === 'waiting_for_input' && status !== previous) {
         settled.delete(id); // what it reported was about the time before the answer
         asksNoMore(id, missionId);
@@ -189,18 +204,18 @@ export const createMaestroNews = ({ state, store }: StateContext<Uses>) => {
     },
 
     paneClosed(pane: Pane) {
-      const { id, missionId, engine } = pane;
-      for (const facts of [told, settled, onTheWay, seenAsking]) facts.delete(id);
+      const { id } = pane;
+      const missionId = hearerOf(pane);
+      for (const facts of [told, settled, onTheWay, seenAsking, lentTo]) facts.delete(id);
       asksNoMore(id, missionId);
-      if (missionId === null || engine === 'maestro' || engine === 'browser') return;
-      if (!state.maestros.liveMaestro(missionId)) return;
-      gone.set(id, pane);
+      if (missionId === null || !state.maestros.liveMaestro(missionId)) return;
+      gone.set(id, { ...pane, missionId });
       state.maestros.heed(missionId);
     },
 
     /** Who has reported and then come to rest was heard of: what it does later is news again. */
     noteRest(missionId: string) {
-      for (const { id } of executorsOf(missionId)) if (standing(id) === 'rests' && settled.delete(id)) tell(id);
+      for (const { id } of panesOf(missionId)) if (standing(id) === 'rests' && settled.delete(id)) tell(id);
     },
   };
 };

@@ -1,6 +1,7 @@
 import { type Attachment, formatAttachments } from '@halvek/shared/domain/attachment';
 import { type BoardCard, openBoardCards } from '@halvek/shared/domain/board';
 import { type Mission, MISSION_ENDED, MISSION_LIVE_STATUSES } from '@halvek/shared/domain/mission';
+import { isExecutorOf } from '@halvek/shared/domain/pane';
 import { cutText } from '@halvek/shared/values';
 import { userEcho } from '../../panes/echo.ts';
 import type { StateContext } from '../core/context.ts';
@@ -211,9 +212,7 @@ export const createMessages = ({ state, store, now }: StateContext<Uses>): Missi
       const allWait = tasks.length > 0 && tasks.every(cardAwaitsUser);
       return {
         awaitingUser: asksOnCard || allWait || awaitsUser(missionId),
-        livePanes: panes.some(
-          (pane) => pane.missionId === missionId && pane.engine !== 'maestro' && pane.closedAt === null,
-        ),
+        livePanes: panes.some((pane) => isExecutorOf(pane, missionId)),
         openWork: openCards.length > 0,
       };
     },

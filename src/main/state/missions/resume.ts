@@ -1,11 +1,12 @@
 import { openBoardCards } from '@halvek/shared/domain/board';
 import { MISSION_ENDED, type Mission, missionResumable, missionStoppedByBudget } from '@halvek/shared/domain/mission';
+import { isExecutorOf } from '@halvek/shared/domain/pane';
 import type { Task } from '@halvek/shared/domain/task';
 import { SaasBridgeError } from '../../common/saasBridgeError.ts';
 import { userEcho } from '../../panes/echo.ts';
 import type { StateContext } from '../core/context.ts';
 import { unmergedBranch, workBesideBranch } from './branch.ts';
-import { conversationText, remember } from './conversation.ts';
+import { conversationText, isQuoteFrom, remember } from './conversation.ts';
 import type { MissionResume } from './index.ts';
 import { executorPaneAlive, externalKillText, reportsText, resumeText, type Stop } from './resumeText.ts';
 
@@ -76,7 +77,7 @@ export const createResume = ({ state, store, now }: StateContext<Uses>): Mission
       executors: store.snapshot.panes
         .filter(executorPaneAlive)
         .map((pane) => ({ ...pane, promptsInLine: state.panes.waitingPrompts(pane.id, mission.id) }))
-        .filter(({ missionId, promptsInLine }) => missionId === mission.id || promptsInLine > 0), // or the user's own
+        .filter((pane) => isExecutorOf(pane, mission.id) || pane.promptsInLine > 0), // or the person's own
     });
 
   const join = (...parts: (string | undefined)[]) => parts.filter(Boolean).join('\n');
@@ -197,6 +198,15 @@ export const createResume = ({ state, store, now }: StateContext<Uses>): Mission
     externalKillResumeContext,
     keepUnheard,
     rememberSaid,
+    hasUserSaid(missionId, words) {
+      const { brief = '' } = state.missions.findMission(missionId) ?? {};
+      const messages = state.missionLists.getMissionTalk(missionId).filter(({ from }) => from === 'user');
+      const questions = store.snapshot.boardCards.flatMap((card) =>
+        card.missionId === missionId ? card.questions : [],
+      );
+      const answers = questions.map(({ answer }) => answer?.text ?? '');
+      return isQuoteFrom([brief, ...messages.map(({ text }) => text), ...answers], words);
+    },
     forgetSaid(missionId) {
       state.missionLists.deleteMissionLists(missionId);
     },

@@ -1,7 +1,7 @@
 /** What a new maestro is told about the work of the one before. */
 import { type BoardCard, type BoardColumn, openBoardCards } from '@halvek/shared/domain/board';
 import type { Mission } from '@halvek/shared/domain/mission';
-import type { Pane } from '@halvek/shared/domain/pane';
+import { isExecutorOf, type Pane } from '@halvek/shared/domain/pane';
 import type { Task } from '@halvek/shared/domain/task';
 import { cutText } from '@halvek/shared/values';
 import type { InboxEntry } from '../inbox/entry.ts';
@@ -130,7 +130,7 @@ interface Work {
 /** After the death of the maestro alone: the new one takes the living executors over. `work` may hold other missions'. */
 export const externalKillText = (mission: Pick<Mission, 'id' | 'worktree'>, work: Work, code: number): string => {
   const ofMission = ({ missionId }: { missionId: string | null }) => missionId === mission.id;
-  const alive = work.panes.filter((pane) => ofMission(pane) && executorPaneAlive(pane));
+  const alive = work.panes.filter((pane) => isExecutorOf(pane, mission.id) && executorPaneAlive(pane));
   const tasks = inOrder(work.tasks.filter(ofMission));
   const cards = openBoardCards(mission.id, work.boardColumns, work.boardCards);
 

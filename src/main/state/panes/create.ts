@@ -62,6 +62,7 @@ export const paneCreation = (
       id: randomUUID(),
       workspaceId,
       missionId,
+      byPerson: request.byPerson ?? false,
       label: `pane-${paneSeq}`,
       index: snapshot.panes.length + 1,
       adapter,

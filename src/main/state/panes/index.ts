@@ -14,7 +14,7 @@ import { paneIo } from './io.ts';
 import { PaneFacts } from './facts.ts';
 import { paneLine } from './line.ts';
 
-export type PaneRequest = z.input<typeof PaneCreateInput>;
+export type PaneRequest = z.input<typeof PaneCreateInput> & Partial<Pick<Pane, 'byPerson'>>;
 
 /** Panes: create, close, type, interrupt; their events and their effort. An unknown id is never an error. */
 export interface Panes {

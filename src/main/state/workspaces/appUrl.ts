@@ -24,7 +24,8 @@ export const normalizeAppUrl = (text: string): string => {
 export const createWorkspaceApp = ({ state, store }: StateContext<Uses>): WorkspaceApp => {
   const openPane = async (workspaceId: string, missionId: string | null, url: string) => {
     const browser = state.requireBrowser();
-    const { id: paneId } = await state.panes.createPane({ workspaceId, adapter: 'browser', agentId: null, missionId });
+    const request = { workspaceId, adapter: 'browser', missionId, byPerson: true } as const;
+    const { id: paneId } = await state.panes.createPane(request);
     try {
       const page = await browser.find(paneId)?.load(url);
       return { paneId, url: page?.ok ? page.url : url };
