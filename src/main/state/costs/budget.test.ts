@@ -60,6 +60,24 @@ test.each([
   expect(panes.closed).toEqual([]);
 });
 
+test("the ceiling also stops the person's own agent, which spends; an abort leaves it alone, and both their server", async () => {
+  const halted = async (abortedByBudget: boolean) => {
+    const { state, snapshot, panes } = testState({
+      missions: [aMission()],
+      panes: [
+        aPane({ id: 'executor', missionId: 'm1' }),
+        aPane({ id: 'own', missionId: 'm1', byPerson: true }),
+        aPane({ id: 'server', missionId: 'm1', byPerson: true, adapter: 'shell' }),
+      ],
+    });
+    for (const pane of snapshot.panes) pane.status = 'thinking';
+    await state.missions.abortMission('m1', 'Stop', abortedByBudget);
+    return panes.interrupted;
+  };
+  expect(await halted(true)).toEqual(['executor', 'own']);
+  expect(await halted(false)).toEqual(['executor']);
+});
+
 test('the requests of a maestro add up, and are saved', async () => {
   const { state, snapshot, repo, pushed } = testState({
     missions: [aMission()],

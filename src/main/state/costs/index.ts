@@ -1,6 +1,6 @@
 import { terminalTraits } from '@halvek/adapters/specs';
 import { BUDGET_ABORT_SUMMARY } from '@halvek/shared/domain/mission';
-import type { Pane } from '@halvek/shared/domain/pane';
+import { isExecutorOf, type Pane } from '@halvek/shared/domain/pane';
 import { isView } from '../../panes/agentScreen.ts';
 import type { StateContext } from '../core/context.ts';
 import { addRequest, isOverBudget, missionTotals, type RequestUsage, retireSpend } from './arithmetic.ts';
@@ -14,7 +14,10 @@ export interface Costs {
    * changed and has to be saved with the panes.
    */
   retirePaneSpend(pane: Pane): boolean;
-  /** Interrupts a mission's executors, also those that are just being told to work; nothing is closed. */
+  /**
+   * Interrupts a mission's executors, also those that are just being told to work; nothing is closed. At its ceiling, the
+   * person's own agents stop too, as the mission pays for them.
+   */
   haltExecutorSpend(missionId: string): Promise<void>;
   applyMaestroUsage(paneId: string, usage: RequestUsage): void;
   /** Counts a request of the assistant's pane. */
@@ -61,16 +64,15 @@ export const createCosts = (ctx: StateContext<'missionUsageSampler' | 'missions'
         const prompt = state.panes.pendingPrompt(id);
         return status === 'waiting_for_input' && prompt !== null && !isView(prompt) && !prompt.isLimit;
       };
-      const executors = store.snapshot.panes.filter(
-        (pane) =>
-          pane.missionId === missionId &&
-          pane.engine !== 'maestro' &&
-          pane.closedAt === null &&
-          // An idle shell may run what the person has started.
-          (terminalTraits(pane.adapter).isPlain ? pane.status === 'thinking' : !asks(pane)),
-      );
+      const isAtCeiling = state.missions.findMission(missionId)?.abortedByBudget === true;
+      const panes = store.snapshot.panes.filter((pane) => {
+        // An idle shell may run what the person has started.
+        if (terminalTraits(pane.adapter).isPlain) return isExecutorOf(pane, missionId) && pane.status === 'thinking';
+        const spends = isAtCeiling && pane.missionId === missionId && pane.engine !== 'maestro';
+        return (spends || isExecutorOf(pane, missionId)) && !asks(pane);
+      });
       const mustRest = () => state.missions.findMission(missionId)?.status === 'aborted';
-      await Promise.allSettled(executors.map(({ id }) => ctx.panes.interrupt(id, mustRest)));
+      await Promise.allSettled(panes.map(({ id }) => ctx.panes.interrupt(id, mustRest)));
     },
     applyMaestroUsage: applyUsage,
     applyPaneUsage: applyUsage,

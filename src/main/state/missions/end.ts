@@ -1,6 +1,7 @@
 import { rm } from 'node:fs/promises';
 import path from 'node:path';
 import type { Mission } from '@halvek/shared/domain/mission';
+import { isPersonsOwn } from '@halvek/shared/domain/pane';
 import type { Task } from '@halvek/shared/domain/task';
 import type { StateContext } from '../core/context.ts';
 import { say } from '../texts.ts';
@@ -33,10 +34,12 @@ export const createMissionEnd = ({ state, store, panes, folders, now }: StateCon
   };
   /**
    * Closes the mission's browser panes, which no later maestro could operate. What the person has typed there and not
-   * saved stays, and is theirs to close. Nobody waits for it.
+   * saved stays, and is theirs to close, as are the pages that they have opened. Nobody waits for it.
    */
   const releaseMissionBrowsers = (missionId: string) => {
-    const browsers = store.snapshot.panes.filter((pane) => pane.missionId === missionId && pane.adapter === 'browser');
+    const browsers = store.snapshot.panes.filter(
+      (pane) => pane.missionId === missionId && pane.adapter === 'browser' && !isPersonsOwn(pane),
+    );
     void closeBrowsers(browsers.map(({ id }) => id));
   };
 

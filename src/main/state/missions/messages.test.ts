@@ -182,13 +182,17 @@ test('the user closes a mission through its maestro, or at once when there is no
   });
 });
 
-test('what the person has typed in a web page outlives the mission', async () => {
+test('what the person has typed in a web page outlives the mission, and so does a page that they have opened', async () => {
   const browser = { missionId: 'm1', adapter: 'browser', engine: 'browser' } as const;
   const panes = Object.assign(new FakePanes(), { holdsText: async (paneId: string) => paneId === 'draft' });
-  const records = [aPane({ id: 'draft', ...browser }), aPane({ id: 'shop', ...browser })];
+  const records = [
+    aPane({ id: 'draft', ...browser }),
+    aPane({ id: 'shop', ...browser }),
+    aPane({ id: 'own', ...browser, byPerson: true }),
+  ];
   const { state, snapshot } = testState({ missions: [aMission()], panes: records }, { panes });
   await state.missions.abortMission('m1');
-  await expect.poll(() => snapshot.panes.map(({ id }) => id)).toEqual(['draft']);
+  await expect.poll(() => snapshot.panes.map(({ id }) => id)).toEqual(['draft', 'own']);
 });
 
 test('a mission that is done but for its merge goes on, unless it is paused again', async () => {

@@ -23,11 +23,13 @@ test('panes that cannot come back leave, and their mission keeps what they spent
       aPane({ id: 'closed', closedAt: 5 }),
       aPane({ id: 'old page', adapter: 'browser', engine: 'browser', missionId: 'over' }),
       aPane({ id: 'page', adapter: 'browser', engine: 'browser', missionId: 'm1' }),
+      aPane({ id: 'own page', adapter: 'browser', engine: 'browser', missionId: 'over', byPerson: true }),
     ],
   });
   expect(snapshot.panes.map(({ id, status }) => [id, status])).toEqual([
     ['worker', 'starting'],
     ['page', 'starting'],
+    ['own page', 'starting'],
   ]);
   expect(snapshot.missions[0]).toMatchObject({ status: 'paused', usd: 1.5, retiredUsd: 1 });
   expect(snapshot.closedPanes).toMatchObject([{ engine: 'maestro', metrics: { usd: 1 } }]);

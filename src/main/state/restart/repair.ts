@@ -1,7 +1,7 @@
 /** What the loaded snapshot says of the last run and is no longer true. */
 import { isDeepStrictEqual } from 'node:util';
 import { BUSY_MISSION, MISSION_ENDED } from '@halvek/shared/domain/mission';
-import type { Pane } from '@halvek/shared/domain/pane';
+import { isPersonsOwn, type Pane } from '@halvek/shared/domain/pane';
 import type { AppSnapshot } from '@halvek/shared/ipc/snapshot';
 import { releaseCards } from '../board/release.ts';
 import type { StateDomain } from '../core/domains.ts';
@@ -44,11 +44,11 @@ export const repairAfterRestart = (snapshot: AppSnapshot, resumes: (pane: Pane) 
 };
 
 /** The echoes of the maestros and of the assistant are made anew with them. */
-const survivesRestart = ({ engine, adapter, missionId, closedAt }: Pane, endedMissions: ReadonlySet<string>) =>
-  engine !== 'maestro' &&
-  engine !== 'halvek' &&
-  closedAt === null &&
-  !(adapter === 'browser' && missionId !== null && endedMissions.has(missionId));
+const survivesRestart = (pane: Pane, endedMissions: ReadonlySet<string>) =>
+  pane.engine !== 'maestro' &&
+  pane.engine !== 'halvek' &&
+  pane.closedAt === null &&
+  !(pane.adapter === 'browser' && !isPersonsOwn(pane) && endedMissions.has(pane.missionId!));
 
 /** Positions shrink when panes close, so the labels count too: none may be given twice. */
 const lastPaneNumber = (panes: readonly Pane[]) =>
