@@ -61,6 +61,7 @@ export const aLive = (live: Partial<ContextLiveContext> = {}): ContextLiveContex
 export const aLivePane = (pane: Partial<ContextLiveContext['livePanes'][number]> = {}) => ({
   paneId: 'p',
   label: 'pane-812',
+  byPerson: false,
   agentId: null,
   adapter: 'claude' as const,
   model: 'sonnet',

@@ -8,6 +8,7 @@ const pane = (id: string, missionId: string | null, status: 'idle' | 'thinking' 
   id,
   label: `pane-${id}`,
   missionId,
+  byPerson: false,
   status,
   closedAt: null as number | null,
 });

@@ -8,7 +8,7 @@ const DEFAULT_IDLE_INTERVAL_MS = 30_000;
 /** How long a pane must have been silent before it is proposed for closing. */
 const DEFAULT_IDLE_PANE_MS = 120_000;
 
-type WatchedPane = Pick<Pane, 'id' | 'label' | 'missionId' | 'status' | 'closedAt'>;
+type WatchedPane = Pick<Pane, 'id' | 'label' | 'missionId' | 'byPerson' | 'status' | 'closedAt'>;
 
 interface PressureMonitorOptions {
   governor: Pick<MemoryGovernor, 'snapshot'>;
@@ -114,9 +114,9 @@ export class MemoryPressureMonitor {
   #largestIdlePane(snapshot: MemorySnapshot) {
     const { panes, paneSilentMs, idlePaneMs } = this.#options;
     const sizes = new Map(snapshot.panes.map(({ paneId, rssBytes }) => [paneId, rssBytes]));
-    const candidates = panes().flatMap(({ id, label, missionId, status, closedAt }) => {
+    const candidates = panes().flatMap(({ id, label, missionId, byPerson, status, closedAt }) => {
       const rssBytes = sizes.get(id) ?? 0;
-      if (closedAt || !missionId || status !== 'idle' || !(rssBytes > 0)) return [];
+      if (closedAt || !missionId || byPerson || status !== 'idle' || !(rssBytes > 0)) return [];
       if ((paneSilentMs(id) ?? -1) < idlePaneMs) return [];
       return [{ paneId: id, paneLabel: label, missionId, rssBytes }];
     });

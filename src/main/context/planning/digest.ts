@@ -11,6 +11,7 @@ export const digest: DecisionSupport['digest'] = (live, { maestroContextLimit: l
   return {
     panesNearLimit: paneLimit
       ? live.livePanes
+          .filter(({ byPerson }) => !byPerson)
           .map((pane) => ({
             paneId: pane.paneId,
             contextTokens: pane.contextTokens,

@@ -65,7 +65,10 @@ export const createRecycleSupport = (store: ContextStore): RecycleSupport => {
         '\nCARDS SO FAR',
         cards.map(cardLine).join('\n') || '  (none yet)',
         '\nLIVE PANES — still running, do NOT recreate them',
-        livePanes.map(paneLine).join('\n') || '  (none)',
+        livePanes
+          .filter(({ byPerson }) => !byPerson)
+          .map(paneLine)
+          .join('\n') || '  (none)',
       ];
       return briefOf(pieces.filter(Boolean).join('\n'));
     },

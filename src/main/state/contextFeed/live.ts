@@ -20,6 +20,7 @@ export interface ContextLiveContext {
   livePanes: {
     paneId: string;
     label: string;
+    byPerson: boolean;
     /** Its role in the catalogue. */
     agentId: string | null;
     adapter: AdapterId;
@@ -74,9 +75,10 @@ export const createLiveView =
       })),
       livePanes: open
         .filter(({ engine }) => engine !== 'maestro')
-        .map(({ id: paneId, label, agentId, adapter, model, metrics }) => ({
+        .map(({ id: paneId, label, byPerson, agentId, adapter, model, metrics }) => ({
           paneId,
           label,
+          byPerson,
           agentId,
           adapter,
           model,

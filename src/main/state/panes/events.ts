@@ -1,4 +1,4 @@
-import type { Pane, PaneMetrics, PaneStatus } from '@halvek/shared/domain/pane';
+import { isPersonsOwn, type Pane, type PaneMetrics, type PaneStatus } from '@halvek/shared/domain/pane';
 import type { PaneEvent } from '@halvek/shared/domain/paneEvent';
 import type { StateContext } from '../core/context.ts';
 import { paneTotals } from '../costs/arithmetic.ts';
@@ -42,6 +42,7 @@ export const paneEvents = (
   };
 
   const maybeCheckpointNudge = (pane: Pane) => {
+    if (isPersonsOwn(pane)) return; // it has no card to note its work on
     // An agent comes to rest when its mission is stopped: the prompt would set it to work again.
     const mayBegin = () => !['paused', 'aborted'].includes(state.missions.findMission(pane.missionId)?.status ?? '');
     if (!mayBegin()) return;

@@ -199,7 +199,7 @@ test('an effort is typed when the pane is free, and again when it was refused', 
 });
 
 test('a pane near its limit is told once, and again after its context had shrunk', () => {
-  const { state, snapshot, panes } = testState({ panes: [aPane()] });
+  const { state, snapshot, panes } = testState({ missions: [aMission()], panes: [aPane({ missionId: 'm1' })] });
   snapshot.settings.contextEngine.checkpointNudge = true;
   state.panes.onPaneEvent({ type: 'status', paneId: 'p1', status: 'idle' });
   for (const contextTokens of [89_999, 90_000, 95_000, 80_000, 91_000]) {
