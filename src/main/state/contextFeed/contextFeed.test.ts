@@ -101,6 +101,13 @@ describe('a maestro with a full context', () => {
     expect(stop).not.toHaveBeenCalled();
   });
 
+  test("is replaced also while the person's own agent asks them something", async () => {
+    const { state, snapshot, panes } = withEngine();
+    snapshot.panes.push(aPane({ id: 'own', missionId: 'm1', byPerson: true }));
+    panes.prompts.set('own', { kind: 'confirm', question: 'Delete it?', choices: ['yes', 'no'] });
+    expect(await state.contextFeed.recycleMaestro('m1')).toMatchObject({ ok: true });
+  });
+
   test('pauses its mission, once, when it was replaced too often', async () => {
     const { state, mission, recycle, run, pushed } = withEngine();
     recycle.canRecycle.mockReturnValue({ ok: false, code: 'MISSION_PAUSED', message: 'Too often.' });

@@ -36,7 +36,7 @@ export const createRecycler = ({ state, now }: StateContext<Uses>): ContextFeed[
       return { ok: false, code, message };
     };
 
-    const waiting = live.livePanes.find(({ pendingPrompt }) => pendingPrompt);
+    const waiting = live.livePanes.find(({ pendingPrompt, byPerson }) => pendingPrompt && !byPerson);
     if (waiting) {
       const message = `Pane "${waiting.paneId}" has a pending prompt — answer it before recycling the maestro.`;
       return refuse('PANE_WAITING', message);
