@@ -325,6 +325,11 @@ describe('orders to the maestro', () => {
       order([], [pane('a', 'thinking')], { silentMs: () => 301_000 }),
       /^Possível travamento: a \(thinking, 5 min em silêncio\)\./,
     ],
+    [
+      "silence in the user's own pane, which has done a card",
+      order([card('done', 'a')], [{ ...pane('a', 'thinking'), byPerson: true }], { silentMs: () => 301_000 }),
+      /^$/,
+    ],
   ])('%s', (_case, nudge, expected) => {
     expect(nudge ?? '').toMatch(expected);
   });

@@ -10,7 +10,7 @@ import { STALL_SILENCE_MS } from '../kit/panes.ts';
 export interface MissionWork {
   columns: readonly Readonly<BoardColumn>[];
   cards: readonly Readonly<BoardCard>[];
-  /** The mission's open panes in the order of the grid, without the maestro's. */
+  /** Its open panes in the order of the grid, without the maestro's; the person's own only where they hold a card. */
   executors: readonly Readonly<Pane>[];
   reviewerLoad: GateLoad[];
   securityLoad: GateLoad[];
@@ -101,8 +101,8 @@ const fleetLists = (work: MissionWork) => {
     idleExecutors: idle
       .filter(({ agentId }) => gateOf(agentId) === null)
       .map(({ id, label, agentLabel }) => ({ paneId: id, label, agent: agentLabel })),
-    stalledPanes: working.flatMap(({ id, label, status }) => {
-      const silentMs = BUSY.has(status) ? work.silentMs(id) : null;
+    stalledPanes: working.flatMap(({ id, label, status, byPerson }) => {
+      const silentMs = BUSY.has(status) && !byPerson ? work.silentMs(id) : null;
       if (silentMs === null || silentMs <= STALL_SILENCE_MS) return [];
       return [{ paneId: id, label, status, silentMinutes: Math.round(silentMs / 60_000) }];
     }),
