@@ -78,6 +78,14 @@ test("the ceiling also stops the person's own agent, which spends; an abort leav
   expect(await halted(false)).toEqual(['executor']);
 });
 
+test("an abort stops what the maestro has begun in a pane of the person's own, as they had asked", async () => {
+  const { state, snapshot, panes } = testState({ missions: [aMission()], panes: [aPane({ id: 'lent' })] });
+  snapshot.panes[0]!.status = 'thinking';
+  state.maestros.news.works(snapshot.panes[0]!, 'm1');
+  await state.missions.abortMission('m1');
+  expect(panes.interrupted).toEqual(['lent']);
+});
+
 test('the requests of a maestro add up, and are saved', async () => {
   const { state, snapshot, repo, pushed } = testState({
     missions: [aMission()],

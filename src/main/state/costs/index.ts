@@ -24,7 +24,9 @@ export interface Costs {
   applyPaneUsage(paneId: string, usage: RequestUsage): void;
 }
 
-export const createCosts = (ctx: StateContext<'missionUsageSampler' | 'missions' | 'notify' | 'panes'>): Costs => {
+type Uses = 'maestros' | 'missions' | 'missionUsageSampler' | 'notify' | 'panes';
+
+export const createCosts = (ctx: StateContext<Uses>): Costs => {
   const { state, store } = ctx;
 
   const rollUpMissionCost = (pane: Pane) => {
@@ -65,11 +67,12 @@ export const createCosts = (ctx: StateContext<'missionUsageSampler' | 'missions'
         return status === 'waiting_for_input' && prompt !== null && !isView(prompt) && !prompt.isLimit;
       };
       const isAtCeiling = state.missions.findMission(missionId)?.abortedByBudget === true;
+      const heard = state.maestros.news.panesOf(missionId); // also the person's own, with work that they have asked for
       const panes = store.snapshot.panes.filter((pane) => {
         // An idle shell may run what the person has started.
         if (terminalTraits(pane.adapter).isPlain) return isExecutorOf(pane, missionId) && pane.status === 'thinking';
         const spends = isAtCeiling && pane.missionId === missionId && pane.engine !== 'maestro';
-        return (spends || isExecutorOf(pane, missionId)) && !asks(pane);
+        return (spends || isExecutorOf(pane, missionId) || heard.includes(pane)) && !asks(pane);
       });
       const mustRest = () => state.missions.findMission(missionId)?.status === 'aborted';
       await Promise.allSettled(panes.map(({ id }) => ctx.panes.interrupt(id, mustRest)));
