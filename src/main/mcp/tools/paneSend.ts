@@ -5,7 +5,7 @@ import { columnRole } from '@halvek/shared/domain/columnRole';
 import { BriefingSectionId, BriefingTask } from '@halvek/shared/domain/contextEngine/briefing';
 import { missionStopped } from '@halvek/shared/domain/mission';
 import { paneContextLimitFor } from '@halvek/shared/domain/modelCatalog';
-import type { Pane } from '@halvek/shared/domain/pane';
+import { isPersonsOwn, type Pane } from '@halvek/shared/domain/pane';
 import { withoutDefaults } from '@halvek/shared/schema';
 import { definedOnly } from '@halvek/shared/values';
 import { z } from 'zod';
@@ -63,7 +63,8 @@ export const paneSendTool = (kit: ToolKit) => {
     const pane = kit.guardPane(ctx, paneId, { writes: true, userAsked });
     const { contextTokens } = pane.metrics;
     const limit = paneContextLimitFor(pane.model, state.getSettings().paneContextLimit, state.get().modelWindows);
-    if (limit !== null && contextTokens > limit) {
+    // The person's own is not the maestro's to replace, and gets only what they have asked for.
+    if (limit !== null && contextTokens > limit && !isPersonsOwn(pane)) {
       const refusal = fail(
         'PANE_CONTEXT_EXHAUSTED',
         `Pane "${paneId}" is carrying ${contextTokens} tokens of context, over the ${limit} limit. Every turn re-reads all of it, so this pane is now the most expensive way to do the work. Close it with pane_close and open a fresh pane for this task, putting what the executor needs into the new prompt.`,

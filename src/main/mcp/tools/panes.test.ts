@@ -260,12 +260,17 @@ test('who checks is told its role once, with the skill that it names; a develope
   ]);
 });
 
-test('a pane with a full context gets no more work', async () => {
+test("a pane with a full context gets no more work; the user's own, what they have asked for", async () => {
   const metrics = { ...emptyMetrics(), contextTokens: 120_001 };
-  const { call, panes } = aFleet({ panes: [aPane({ missionId: 'm1', metrics })] });
+  const own = aPane({ id: 'own', missionId: 'm1', byPerson: true, metrics });
+  const { call, panes, state } = aFleet({ panes: [aPane({ missionId: 'm1', metrics }), own] });
   const refusal = { code: 'PANE_CONTEXT_EXHAUSTED', contextTokens: 120_001, limit: 120_000 };
   expect(await call('pane_send', { paneId: 'p1', prompt: 'x' })).toMatchObject(refusal);
   expect(panes.sent).toEqual([]);
+
+  const stop = { paneId: 'own', prompt: 'Stop', userAsked: 'tell my agent to stop' };
+  state.missions.rememberSaid('m1', 'user', stop.userAsked);
+  expect(await call('pane_send', stop)).toMatchObject({ sent: true });
 });
 
 test('what a password prompt asks never reaches the maestro, and it cannot answer it', async () => {
