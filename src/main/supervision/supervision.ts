@@ -18,6 +18,7 @@ export const attachSupervision = (
   };
   state.watchdog = new MissionWatchdog({
     ...shared,
+    panesOf: (missionId) => state.maestros.news.panesOf(missionId),
     pendingPrompt: (paneId) => state.panes.pendingPrompt(paneId),
     openQuestions: (missionId) => state.board.boardOpenQuestions(missionId),
   });

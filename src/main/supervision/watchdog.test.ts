@@ -1,7 +1,8 @@
 import { emptyMetrics } from '@halvek/shared/domain/pane';
 import { expect, test } from 'vitest';
-import { aMission, aPane } from '../state/testRecords.ts';
+import { aMission, aPane, testState } from '../state/testing.ts';
 import { diagnoseStall, type StallFacts, stallMsFromEnv } from './stall.ts';
+import { attachSupervision } from './supervision.ts';
 import { MissionWatchdog } from './watchdog.ts';
 import { followLanguage } from '../common/sentences.ts';
 
@@ -63,7 +64,8 @@ const watched = () => {
   const told: string[] = [];
   const clock = { now: 0 };
   const watchdog = new MissionWatchdog({
-    snapshot: () => ({ missions: [mission], panes: [pane] }),
+    snapshot: () => ({ missions: [mission], panes: [] }),
+    panesOf: () => [pane],
     pendingPrompt: () => null,
     announce: () => {},
     notify: (message, _level, cause) => told.push(`${cause.paneId ?? '-'} ${message.slice(0, 29)}`),
@@ -112,4 +114,25 @@ test('a paused mission stands still on purpose, and starts anew afterwards', () 
   expect(watchdog.pendingDecision('m1')).toBeNull();
   mission.status = 'running';
   expect([after(60), after(4)].flat()).toEqual([]);
+});
+
+test("what the person's own pane does moves a mission only while it is for its maestro, as they have asked", () => {
+  const stalls = (isLent: boolean) => {
+    const own = aPane({ missionId: 'm1', byPerson: true, status: 'thinking' });
+    const { state, snapshot } = testState({ missions: [aMission()], panes: [own] });
+    snapshot.missions[0]!.status = 'running';
+    const clock = { now: 0 };
+    attachSupervision(
+      state,
+      () => [],
+      () => clock.now,
+    );
+    if (isLent) state.maestros.news.works(snapshot.panes[0]!, 'm1');
+    return [1, 2, 3].flatMap((outputTokens) => {
+      snapshot.panes[0]!.metrics = { ...emptyMetrics(), outputTokens };
+      clock.now += 4 * MINUTE;
+      return (state.watchdog as MissionWatchdog).tick();
+    }).length;
+  };
+  expect([stalls(false), stalls(true)]).toEqual([1, 0]);
 });

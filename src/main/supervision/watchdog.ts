@@ -1,4 +1,4 @@
-import { isPersonsOwn } from '@halvek/shared/domain/pane';
+import type { Pane } from '@halvek/shared/domain/pane';
 import type { StateView } from '../state/index.ts';
 import { activityOf, diagnoseStall, shouldMove, type Stall, type StallFacts, stallMsFromEnv } from './stall.ts';
 import { SweepClock } from './sweepClock.ts';
@@ -12,6 +12,8 @@ export interface SupervisionOptions {
 
 interface WatchdogPorts {
   snapshot(): Pick<StateView, 'missions' | 'panes'>;
+  /** Those that work for the mission, without its maestro's. */
+  panesOf(missionId: string): readonly Readonly<Pane>[];
   pendingPrompt: StallFacts['pendingPrompt'];
   openQuestions?(missionId: string): StallFacts['cardQuestions'];
   announce(missionId: string, text: string, level: 'warn'): void;
@@ -69,10 +71,10 @@ export class MissionWatchdog extends SweepClock {
     const { missions, panes } = this.#ports.snapshot();
     const watched = missions.filter(shouldMove);
     const reports = watched.flatMap(({ id: missionId }) => {
-      const openPanes = panes.filter(
-        (pane) => pane.missionId === missionId && !isPersonsOwn(pane) && pane.closedAt === null,
+      const maestros = panes.filter(
+        (pane) => pane.missionId === missionId && pane.engine === 'maestro' && pane.closedAt === null,
       );
-      const stall = this.#newStall(missionId, openPanes);
+      const stall = this.#newStall(missionId, [...maestros, ...this.#ports.panesOf(missionId)]);
       return stall ? [{ missionId, ...stall }] : [];
     });
     for (const report of reports) this.#tell(report);
