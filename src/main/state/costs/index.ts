@@ -67,12 +67,11 @@ export const createCosts = (ctx: StateContext<Uses>): Costs => {
         return status === 'waiting_for_input' && prompt !== null && !isView(prompt) && !prompt.isLimit;
       };
       const isAtCeiling = state.missions.findMission(missionId)?.abortedByBudget === true;
-      const heard = state.maestros.news.panesOf(missionId); // also the person's own, with work that they have asked for
       const panes = store.snapshot.panes.filter((pane) => {
         // An idle shell may run what the person has started.
         if (terminalTraits(pane.adapter).isPlain) return isExecutorOf(pane, missionId) && pane.status === 'thinking';
         const spends = isAtCeiling && pane.missionId === missionId && pane.engine !== 'maestro';
-        return (spends || isExecutorOf(pane, missionId) || heard.includes(pane)) && !asks(pane);
+        return (spends || state.maestros.news.worksFor(pane, missionId)) && !asks(pane);
       });
       const mustRest = () => state.missions.findMission(missionId)?.status === 'aborted';
       await Promise.allSettled(panes.map(({ id }) => ctx.panes.interrupt(id, mustRest)));

@@ -140,6 +140,16 @@ test.each([{ missionId: 'm1', byPerson: true }, { missionId: null }])(
   },
 );
 
+test("a new maestro, or its next turn, knows of the person's own pane that works for it", async () => {
+  const { state, snapshot } = await resting();
+  snapshot.panes.push(aPane({ id: 'own', missionId: 'm1', byPerson: true }));
+  const told = () => [state.missions.nextTurnContext('m1', ''), state.missions.externalKillResumeContext('m1', 137)];
+  expect(told().join()).not.toContain('pane own');
+  snapshot.panes.at(-1)!.status = 'thinking';
+  state.maestros.news.works(snapshot.panes.at(-1)!, 'm1');
+  for (const text of told()) expect(text).toContain('pane own');
+});
+
 test("beside a pane of the person's own, a maestro without agents has nobody to wait for", () => {
   const panes = [aPane({ missionId: 'm1', byPerson: true })];
   const { state } = maestroState({ missions: [aMission()], panes });

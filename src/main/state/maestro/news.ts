@@ -56,6 +56,10 @@ export const createMaestroNews = ({ state, store }: StateContext<Uses>) => {
   const hearerOf = (pane: Readonly<Pane>): string | null =>
     lentTo.get(pane.id) ?? (isExecutorOf(pane, pane.missionId) && pane.engine !== 'browser' ? pane.missionId : null);
 
+  /** Whether it is the mission's own, or does for its maestro what the person has asked for. */
+  const worksFor = (pane: Readonly<Pane>, missionId: string): boolean =>
+    isExecutorOf(pane, missionId) || lentTo.get(pane.id) === missionId;
+
   const panesOf = (missionId: string) => store.snapshot.panes.filter((pane) => hearerOf(pane) === missionId);
 
   const standing = (paneId: string): Standing =>
@@ -90,6 +94,7 @@ export const createMaestroNews = ({ state, store }: StateContext<Uses>) => {
 
   return {
     standing,
+    worksFor,
     /** Those of which the mission's maestro hears. */
     panesOf,
     /** Whether the maestro has to hear of the pane as it is now. */

@@ -1,6 +1,5 @@
 import { openBoardCards } from '@halvek/shared/domain/board';
 import { MISSION_ENDED, type Mission, missionResumable, missionStoppedByBudget } from '@halvek/shared/domain/mission';
-import { isExecutorOf } from '@halvek/shared/domain/pane';
 import type { Task } from '@halvek/shared/domain/task';
 import { SaasBridgeError } from '../../common/saasBridgeError.ts';
 import { userEcho } from '../../panes/echo.ts';
@@ -71,14 +70,14 @@ export const createResume = ({ state, store, now }: StateContext<Uses>): Mission
     return true;
   };
 
+  const executorsOf = (missionId: string) =>
+    store.snapshot.panes
+      .filter(executorPaneAlive)
+      .map((pane) => ({ ...pane, promptsInLine: state.panes.waitingPrompts(pane.id, missionId) }))
+      .filter((pane) => state.maestros.news.worksFor(pane, missionId) || pane.promptsInLine > 0); // or the person's own
+
   const standingOf = (mission: Mission, stop: Stop) =>
-    resumeText(mission, tasksOf(mission.id), {
-      ...stop,
-      executors: store.snapshot.panes
-        .filter(executorPaneAlive)
-        .map((pane) => ({ ...pane, promptsInLine: state.panes.waitingPrompts(pane.id, mission.id) }))
-        .filter((pane) => isExecutorOf(pane, mission.id) || pane.promptsInLine > 0), // or the person's own
-    });
+    resumeText(mission, tasksOf(mission.id), { ...stop, executors: executorsOf(mission.id) });
 
   const join = (...parts: (string | undefined)[]) => parts.filter(Boolean).join('\n');
 
@@ -100,7 +99,11 @@ export const createResume = ({ state, store, now }: StateContext<Uses>): Mission
     );
 
   const externalKillResumeContext = (missionId: string, code: number) =>
-    externalKillText(state.missions.requireMission(missionId), store.snapshot, code);
+    externalKillText(
+      state.missions.requireMission(missionId),
+      { ...store.snapshot, panes: executorsOf(missionId) },
+      code,
+    );
 
   const keepUnheard: MissionResume['keepUnheard'] = (missionId, messages) => {
     const mission = state.missions.findMission(missionId);

@@ -60,12 +60,7 @@ test('after a kill from outside the living executors are handed over with their 
   const text = externalKillText(
     { id: 'm1', worktree: null },
     {
-      panes: [
-        aPane({ id: 'p1', missionId: 'm1', status: 'thinking' }),
-        aPane({ id: 'p2', missionId: 'm1', status: 'error' }),
-        aPane({ id: 'p3', missionId: 'other' }),
-        aPane({ id: 'p4', missionId: 'm1', engine: 'maestro' }),
-      ],
+      panes: [aPane({ id: 'p1', missionId: 'm1', status: 'thinking' })],
       tasks: [
         aTask({ id: 't1', title: 'Build', status: 'running', assignedPaneId: 'p1' }),
         aTask({ id: 't2', title: 'Test', order: 1, assignedPaneId: 'p2' }),

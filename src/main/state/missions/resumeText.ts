@@ -1,7 +1,7 @@
 /** What a new maestro is told about the work of the one before. */
 import { type BoardCard, type BoardColumn, openBoardCards } from '@halvek/shared/domain/board';
 import type { Mission } from '@halvek/shared/domain/mission';
-import { isExecutorOf, type Pane } from '@halvek/shared/domain/pane';
+import type { Pane } from '@halvek/shared/domain/pane';
 import type { Task } from '@halvek/shared/domain/task';
 import { cutText } from '@halvek/shared/values';
 import type { InboxEntry } from '../inbox/entry.ts';
@@ -121,16 +121,17 @@ export const executorPaneAlive = (pane: Pick<Pane, 'engine' | 'closedAt' | 'stat
   pane.status !== 'error';
 
 interface Work {
+  /** Those that can still work for the mission. Of the rest, it may hold other missions' too. */
   panes: readonly Pane[];
   tasks: readonly Task[];
   boardColumns: readonly BoardColumn[];
   boardCards: readonly BoardCard[];
 }
 
-/** After the death of the maestro alone: the new one takes the living executors over. `work` may hold other missions'. */
+/** After the death of the maestro alone: the new one takes the living executors over. */
 export const externalKillText = (mission: Pick<Mission, 'id' | 'worktree'>, work: Work, code: number): string => {
+  const { panes: alive } = work;
   const ofMission = ({ missionId }: { missionId: string | null }) => missionId === mission.id;
-  const alive = work.panes.filter((pane) => isExecutorOf(pane, mission.id) && executorPaneAlive(pane));
   const tasks = inOrder(work.tasks.filter(ofMission));
   const cards = openBoardCards(mission.id, work.boardColumns, work.boardCards);
 
