@@ -109,7 +109,7 @@ test('a mission learns, and what it has learned turns stale with its file', asyn
 
   await app.click('A better cart');
   await app.sees('Close it?');
-  await app.click('Talk to the maestro…');
+  await app.click('Close it?'); // in the maestro's field
   await app.type('Encerrar\r');
   await app.waitFor(`evu.app.snapshot().then(({ missions }) => missions[0].status === 'done')`);
 

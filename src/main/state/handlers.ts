@@ -79,6 +79,9 @@ export const stateHandlers = (state: AppState, getWindow: () => Window | null) =
     'pane:setEffort': ({ paneId, effort }) => panes.setPaneEffort(paneId, effort),
     'pane:scrollback': ({ paneId }) => panes.scrollbackWithEnd(paneId),
     'pane:question': ({ paneId }) => {
+      const pane = panes.findPane(paneId);
+      const decision = pane?.engine === 'maestro' && state.watchdog?.pendingDecision(pane.missionId ?? '');
+      if (decision) return { question: decision.question, choices: [...decision.choices] };
       const pending = panes.pendingPrompt(paneId);
       // That of a password can name a user and a host.
       if (!pending || pending.kind === 'password') return { question: null, choices: [] };

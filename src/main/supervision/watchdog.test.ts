@@ -96,10 +96,10 @@ test('each stall is announced once, and activity begins a new one', () => {
 test("the maestro's question stays open until the user speaks", () => {
   const { watchdog, after } = watched();
   after(0);
-  watchdog.askUser('m1', 'Ship it?');
+  watchdog.askUser('m1', { question: 'Ship it?', choices: [] });
   watchdog.touch('m1', 'report');
   expect(after(5)).toEqual(['user_decision']);
-  expect(watchdog.pendingDecision('m1')).toBe('Ship it?');
+  expect(watchdog.pendingDecision('m1')?.question).toBe('Ship it?');
   watchdog.touch('m1', 'user');
   expect(watchdog.pendingDecision('m1')).toBeNull();
   expect(after(5)).toEqual(['no_activity']);
@@ -108,7 +108,7 @@ test("the maestro's question stays open until the user speaks", () => {
 test('a paused mission stands still on purpose, and starts anew afterwards', () => {
   const { mission, watchdog, after } = watched();
   after(0);
-  watchdog.askUser('m1', 'Ship it?');
+  watchdog.askUser('m1', { question: 'Ship it?', choices: [] });
   mission.status = 'paused';
   expect(after(60)).toEqual([]);
   expect(watchdog.pendingDecision('m1')).toBeNull();

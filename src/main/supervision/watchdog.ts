@@ -1,4 +1,5 @@
 import type { Pane } from '@halvek/shared/domain/pane';
+import type { Decision } from '../maestro/render/openQuestion.ts';
 import type { StateView } from '../state/index.ts';
 import { activityOf, diagnoseStall, shouldMove, type Stall, type StallFacts, stallMsFromEnv } from './stall.ts';
 import { SweepClock } from './sweepClock.ts';
@@ -31,7 +32,7 @@ interface Watch {
   /** The stall that the user knows of. */
   announced: string | null;
   /** What the maestro has asked the user. */
-  question: string | null;
+  decision: Decision | null;
 }
 
 /** Tells the user when a mission has stopped moving, and what it waits for: once for each stall. It changes nothing. */
@@ -50,11 +51,11 @@ export class MissionWatchdog extends SweepClock {
   touch(missionId: string, source: 'mcp' | 'user' | 'report' = 'mcp'): void {
     const watch = this.#watch(missionId);
     watch.lastActivityAt = this.#now();
-    if (source === 'user') watch.question = null;
+    if (source === 'user') watch.decision = null;
   }
 
-  askUser(missionId: string, question: string): void {
-    Object.assign(this.#watch(missionId), { lastActivityAt: this.#now(), question });
+  askUser(missionId: string, decision: Decision): void {
+    Object.assign(this.#watch(missionId), { lastActivityAt: this.#now(), decision });
   }
 
   /** A later run of the mission starts from nothing. */
@@ -63,8 +64,8 @@ export class MissionWatchdog extends SweepClock {
   }
 
   /** The maestro's question that the user has not answered yet. */
-  pendingDecision(missionId: string): string | null {
-    return this.#watches.get(missionId)?.question ?? null;
+  pendingDecision(missionId: string): Decision | null {
+    return this.#watches.get(missionId)?.decision ?? null;
   }
 
   tick(): StallReport[] {
@@ -98,7 +99,7 @@ export class MissionWatchdog extends SweepClock {
       idleMs,
       openPanes,
       pendingPrompt: this.#ports.pendingPrompt,
-      question: watch.question,
+      question: watch.decision?.question ?? null,
       cardQuestions: this.#ports.openQuestions?.(missionId) ?? [],
     });
     const key = `${stall.kind}:${watch.lastActivityAt}`;
@@ -119,7 +120,7 @@ export class MissionWatchdog extends SweepClock {
   #watch(missionId: string): Watch {
     let watch = this.#watches.get(missionId);
     if (!watch) {
-      watch = { lastActivityAt: this.#now(), activity: '', announced: null, question: null };
+      watch = { lastActivityAt: this.#now(), activity: '', announced: null, decision: null };
       this.#watches.set(missionId, watch);
     }
     return watch;

@@ -5,9 +5,17 @@ import { wrap } from './text.ts';
 const AFTERWORD = /(?:\r\n)*\S*[▪▸] [^\r]*\r\n/g;
 const TURN_END = /▪ /;
 
+/** What the maestro has asked the person. Without choices, any answer will do. */
+export interface Decision {
+  question: string;
+  choices: readonly string[];
+}
+
 /** While the person is asked something, their question stays the last thing in the pane. */
-export const keepQuestionLast = (text: string, question: string | null | undefined): string => {
-  if (!question) return text;
+export const keepQuestionLast = (text: string, decision: Decision | null | undefined): string => {
+  if (!decision) return text;
   const kept = text.replace(AFTERWORD, '');
-  return TURN_END.test(text) ? `${kept}${NEWLINE}${paint('amber', wrap(`? ${question}`))}${NEWLINE}` : kept;
+  if (!TURN_END.test(text)) return kept;
+  const lines = [`? ${decision.question}`, ...decision.choices.map((choice, at) => `  ${at + 1}. ${choice}`)];
+  return `${kept}${NEWLINE}${paint('amber', wrap(lines.join('\n')))}${NEWLINE}`;
 };

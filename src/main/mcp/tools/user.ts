@@ -89,7 +89,7 @@ export const userTools = ({ state, services }: ToolKit) => [
       const asked = shown.length > 0 ? say('withChoices', { question, choices: shown.join(', ') }) : question;
       state.notify(context ? `${asked} — ${context}` : asked, 'warn', { missionId });
       state.missions.rememberSaid(missionId, 'maestro', context ? `${context}\n${asked}` : asked, { asks: true });
-      state.missions.userAsked(missionId, question, { closes: closeMission === true });
+      state.missions.userAsked(missionId, question, { closes: closeMission === true, choices: shown });
       state.announceVoice(missionId, say('askSpoken', { asked }), 'warn');
       return {
         ok: true,

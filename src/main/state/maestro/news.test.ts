@@ -1,5 +1,7 @@
 import type { PaneStatus } from '@halvek/shared/domain/pane';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { Decision } from '../../maestro/render/openQuestion.ts';
+import { stateHandlers } from '../handlers.ts';
 import { aMission, aPane } from '../testing.ts';
 import { maestroState } from './fakeMaestro.ts';
 
@@ -11,12 +13,12 @@ const resting = async () => {
   const panes = ['dev', 'qa'].map((id) => aPane({ id, label: id, missionId: 'm1', status: 'thinking' }));
   const made = maestroState({ missions: [aMission()], panes });
   const { state, maestro } = made;
-  const questions = new Map<string, string>();
+  const questions = new Map<string, Decision>();
   state.watchdog = {
     start() {},
     stop() {},
     forget() {},
-    askUser: (missionId, question) => void questions.set(missionId, question),
+    askUser: (missionId, decision) => void questions.set(missionId, decision),
     touch(missionId, source) {
       if (source === 'user') questions.delete(missionId);
     },
@@ -91,6 +93,16 @@ test('a question that is answered during a pause is not open after it', async ()
   expect(state.missions.awaitsUser('m1')).toBe(true);
   await state.missions.sendUserMessage('m1', 'Blue');
   expect(state.missions.awaitsUser('m1')).toBe(false);
+});
+
+test('the field of its pane shows the question with its choices, of which a number is enough', async () => {
+  const { state, snapshot } = await resting();
+  const asked = { question: 'Close it?', choices: ['Close', 'Continue'] };
+  state.missions.userAsked('m1', asked.question, { closes: true, choices: asked.choices });
+  const { id: paneId } = snapshot.panes.find(({ engine }) => engine === 'maestro')!;
+  expect(stateHandlers(state, () => null)['pane:question']({ paneId })).toEqual(asked);
+  await state.missions.sendUserMessage('m1', '1');
+  expect(snapshot.missions[0]!.closeConfirmedAt).not.toBeNull();
 });
 
 test('a question about something else stays, also when the maestro answers the pane itself', async () => {

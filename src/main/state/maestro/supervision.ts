@@ -1,5 +1,6 @@
 import type { Mission } from '@halvek/shared/domain/mission';
 import type { Pane } from '@halvek/shared/domain/pane';
+import type { Decision } from '../../maestro/render/openQuestion.ts';
 
 /** Looks at the missions from time to time, between its start and its stop. */
 interface Clock {
@@ -10,10 +11,10 @@ interface Clock {
 /** Notices a mission that has stopped moving. */
 export interface MissionWatchdogPort extends Clock {
   touch(missionId: string, source?: 'mcp' | 'user' | 'report'): void;
-  askUser(missionId: string, question: string): void;
+  askUser(missionId: string, decision: Decision): void;
   forget(missionId: string): void;
   /** The maestro's question that the user has not answered yet. */
-  pendingDecision(missionId: string): string | null;
+  pendingDecision(missionId: string): Decision | null;
 }
 
 /** Finds cards at a gate whose reviewer is gone or stuck, and gives them to another. */

@@ -74,7 +74,7 @@ export interface MissionMessages {
   confirmMissionClose(missionId: string): Mission;
   markMissionCloseAsked(missionId: string): void;
   /** The maestro has asked the person. Only its last question counts: an earlier one, whether to close, is withdrawn. */
-  userAsked(missionId: string, question: string, options?: { closes?: boolean }): void;
+  userAsked(missionId: string, question: string, options?: { closes?: boolean; choices?: readonly string[] }): void;
   /** What the maestro has asked was answered elsewhere. Returns that question. */
   withdrawQuestion(missionId: string): string | null;
   /** Whether the maestro has asked the person something, and has no answer yet. */

@@ -7,6 +7,7 @@ import { userEcho } from '../../panes/echo.ts';
 import type { StateContext } from '../core/context.ts';
 import { hasEndedSince } from '../inbox/index.ts';
 import { say } from '../texts.ts';
+import { chosenAnswer } from './chosenAnswer.ts';
 import { isCloseConfirmation } from './closeReply.ts';
 import type { MissionMessages } from './index.ts';
 
@@ -120,7 +121,8 @@ export const createMessages = ({ state, store, now }: StateContext<Uses>): Missi
     state.userSay?.(missionId, text, attachments);
   };
 
-  const sendUserMessage: MissionMessages['sendUserMessage'] = async (missionId, text, attachments = []) => {
+  const sendUserMessage: MissionMessages['sendUserMessage'] = async (missionId, written, attachments = []) => {
+    const text = chosenAnswer(written, state.watchdog?.pendingDecision(missionId)?.choices ?? []);
     const body = text + formatAttachments(attachments);
     /** The first thing that the maestro hears when the mission goes on. */
     const keep = () => {
@@ -184,17 +186,17 @@ export const createMessages = ({ state, store, now }: StateContext<Uses>): Missi
     cardAwaitsUser,
     markMissionCloseAsked,
 
-    userAsked(missionId, question, { closes = false } = {}) {
+    userAsked(missionId, question, { closes = false, choices = [] } = {}) {
       const mission = state.missions.findMission(missionId);
       if (closes) markMissionCloseAsked(missionId);
       else if (mission && mission.closeAskedAt !== null) setClose(mission, { closeAskedAt: null });
-      state.watchdog?.askUser(missionId, question);
+      state.watchdog?.askUser(missionId, { question, choices });
       state.maestros.news.userAsked(missionId, { closes });
       state.maestroPanes?.setStatus(missionId, 'waiting_for_input'); // until the user's next message
     },
 
     withdrawQuestion(missionId) {
-      const question = state.watchdog?.pendingDecision(missionId) ?? null;
+      const question = state.watchdog?.pendingDecision(missionId)?.question ?? null;
       if (question === null) return null;
       state.watchdog?.touch(missionId, 'user');
       state.maestroPanes?.setStatus(missionId, state.maestros.isResting(missionId) ? 'idle' : 'thinking');

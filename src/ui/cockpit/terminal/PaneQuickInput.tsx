@@ -23,11 +23,12 @@ export interface PaneQuickInputProps {
 }
 
 /** What the program asks. Its pane may be too small to show it. */
-const useQuestion = ({ id, status }: Pane): { question: string; choices: readonly string[] } | null => {
+const useQuestion = (pane: Pane): { question: string; choices: readonly string[] } | null => {
+  const { id, status } = pane;
   const waits = status === 'waiting_for_input';
   const asked = useApp((state) => (waits ? state.promptKinds : null));
   const { data, reload } = useQuery(waits ? id : null, () => evu.pane.question(id));
-  useEffect(reload, [asked, reload]); // the next question may follow at once
+  useEffect(reload, [asked, pane, reload]); // the next question may follow at once
   return data?.question ? { question: data.question, choices: data.choices } : null;
 };
 
