@@ -145,13 +145,12 @@ test('the rail lists what is live, and says where an agent waits', () => {
   expect(app().activeMissionId).toBe('receipts');
 
   act(() => {
-    for (let n = 1; n <= 5; n++) app().upsertMission({ ...passkeys, id: `new-${n}`, name: `New ${n}` });
+    for (let n = 1; n <= 9; n++) app().upsertMission({ ...passkeys, id: `new-${n}`, name: `New ${n}` });
     app().toggleSidebar();
   });
   const dots = screen.getAllByRole('button').map((dot) => dot.title);
-  expect(dots.slice(1)).toEqual(
-    ['New 5', 'New 4', 'New 3', 'New 2', 'New 1', ...rows.slice(0, 3)].map((name) => name!.replace('6', '')),
-  );
+  const latest = [9, 8, 7, 6, 5, 4, 3, 2].map((n) => `New ${n}`);
+  expect(dots.slice(1)).toEqual([...latest, 'Passkey sign-in: waiting']);
 });
 
 test('a click keeps the screen, and a second one leads to the panes of the mission, as the user left them', () => {

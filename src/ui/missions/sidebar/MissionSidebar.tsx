@@ -1,6 +1,6 @@
 import type { Mission } from '@halvek/shared/domain/mission';
 import type { Pane } from '@halvek/shared/domain/pane';
-import { ChevronLeft, ChevronRight, Plus, ScanSearch } from 'lucide-react';
+import { ChevronLeft, ChevronRight, MessageCircleQuestionMark, Plus, ScanSearch } from 'lucide-react';
 import { useShallow } from 'zustand/react/shallow';
 import { IconButton, RequestButton, StatusDot } from '../../kit/index.ts';
 import { useApp } from '../../store/app.ts';
@@ -20,7 +20,7 @@ export function MissionSidebar() {
   const live = missions.filter(({ archived }) => !archived);
   const collapsed = useApp((state) => state.sidebarCollapsed);
   const introDue = useMissionsIntroDue();
-  if (collapsed) return <Strip missions={live.slice(0, STRIP_SIZE)} />;
+  if (collapsed) return <Strip workspaceId={workspaceId} missions={live} />;
   return (
     <>
       <Rail workspaceId={workspaceId} missions={live} archivedCount={missions.length - live.length} />
@@ -42,14 +42,7 @@ function Rail({ workspaceId, missions, archivedCount }: RailProps) {
   const { setScreen, toggleSidebar } = useApp.getState();
   // Two flat records: a pane's status changes many times a minute, and mostly redraws nothing here.
   const paneCounts = useApp(useShallow((state) => countByMission(state.panes, workspaceId)));
-  const waitingCounts = useApp(
-    useShallow((state) =>
-      countByMission(
-        state.panes.filter(({ status }) => status === 'waiting_for_input'),
-        workspaceId,
-      ),
-    ),
-  );
+  const waitingCounts = useWaitingCounts(workspaceId);
   return (
     <aside className="rail" data-tour="mission-sidebar">
       <header className="rail-head">
@@ -107,8 +100,21 @@ const countByMission = (panes: readonly Pane[], workspaceId: string | null): Rec
   return counts;
 };
 
-function Strip({ missions }: { missions: Mission[] }) {
+const useWaitingCounts = (workspaceId: string | null): Record<string, number> =>
+  useApp(
+    useShallow((state) =>
+      countByMission(
+        state.panes.filter(({ status }) => status === 'waiting_for_input'),
+        workspaceId,
+      ),
+    ),
+  );
+
+/** The latest missions, and all that wait for the person. */
+function Strip({ workspaceId, missions }: Pick<RailProps, 'workspaceId' | 'missions'>) {
   const t = useText();
+  const waitingCounts = useWaitingCounts(workspaceId);
+  const shown = missions.filter(({ id }, at) => at < STRIP_SIZE || waitingCounts[id] !== undefined);
   const activeId = useApp((state) => state.activeMissionId);
   const { toggleSidebar } = useApp.getState();
   return (
@@ -116,19 +122,24 @@ function Strip({ missions }: { missions: Mission[] }) {
       <IconButton label={t('missions.collapse')} onClick={toggleSidebar}>
         <ChevronRight className="icon" />
       </IconButton>
-      {missions.map(({ id, name, status }) => (
-        <button
-          key={id}
-          type="button"
-          className="strip-dot"
-          title={name}
-          aria-label={name}
-          aria-current={id === activeId || undefined}
-          onClick={() => pickMission(id)}
-        >
-          <StatusDot status={status} />
-        </button>
-      ))}
+      {shown.map(({ id, name, status }) => {
+        const waits = waitingCounts[id] !== undefined;
+        const label = waits ? `${name}: ${t('pane.status.waiting_for_input')}` : name;
+        return (
+          <button
+            key={id}
+            type="button"
+            className="strip-dot"
+            title={label}
+            aria-label={label}
+            aria-current={id === activeId || undefined}
+            onClick={() => pickMission(id)}
+          >
+            <StatusDot status={status} />
+            {waits && <MessageCircleQuestionMark className="icon icon-12 warn" />}
+          </button>
+        );
+      })}
     </aside>
   );
 }
