@@ -7,6 +7,7 @@ import { useEffect, useState } from 'react';
 import { moveByArrowKeys } from '../../kit/arrowKeys.ts';
 import { Badge, Button } from '../../kit/index.ts';
 import { BACKEND_LABEL, TIER_ACCENT } from '../../settings/maestro/maestroChoice.ts';
+import { bestForIn } from '../../settings/maestro/modelWords.ts';
 import { useApp } from '../../store/app.ts';
 import { useModelOptions } from '../../store/selectors.ts';
 import { useText } from '../../texts.ts';
@@ -118,7 +119,9 @@ interface ModelRowProps {
   onSelect: () => void;
 }
 
-function ModelRow({ model: { label, tier, cost, bestFor }, selected, disabled, isTabStop, onSelect }: ModelRowProps) {
+function ModelRow({ model, selected, disabled, isTabStop, onSelect }: ModelRowProps) {
+  const t = useText();
+  const { label, tier, cost } = model;
   return (
     <button
       type="button"
@@ -132,10 +135,10 @@ function ModelRow({ model: { label, tier, cost, bestFor }, selected, disabled, i
       <span className="model-check">{selected && <Check className="icon accent" />}</span>
       <span className={selected ? 'accent' : 'ink'}>{label}</span>
       <Badge accent={TIER_ACCENT[tier]} className="uppercase">
-        {tier}
+        {t(`home.economy.tier.${tier}`)}
       </Badge>
-      <span className="label">{cost}</span>
-      <small>{bestFor}</small>
+      <span className="label">{t(`modelSetup.cost.${cost}`)}</span>
+      <small>{bestForIn(t.locale, model)}</small>
     </button>
   );
 }

@@ -17,6 +17,7 @@ import {
   nextMaestroSetting,
   TIER_ACCENT,
 } from './maestroChoice.ts';
+import { bestForIn } from './modelWords.ts';
 
 /** Who plans and delegates: the program and its model. */
 export function MaestroSection({ settings: { maestro, maestroModel } }: { settings: Settings }) {
@@ -56,13 +57,13 @@ export function MaestroSection({ settings: { maestro, maestroModel } }: { settin
             { value: null, label: t('settings.maestroModelDefault') },
             ...models.map(({ id, label, tier, backend: own, foreign, bestFor }) => ({
               value: id,
-              title: bestFor,
+              title: bestForIn(t.locale, { bestFor }),
               label: (
                 <span className="model-choice row gap-1.5">
                   {label}
                   {foreign && <Badge>{BACKEND_LABEL[own]}</Badge>}
                   <Badge accent={TIER_ACCENT[tier]} className="uppercase">
-                    {tier}
+                    {t(`home.economy.tier.${tier}`)}
                   </Badge>
                 </span>
               ),

@@ -5,6 +5,7 @@ export const modelSetup = {
   detecting: 'Detecting installed CLIs…',
   notInstalled: 'Not installed',
   needsSetup: 'Needs first-run setup',
+  cost: { high: 'high cost', medium: 'medium cost', low: 'low cost' },
   confirm: 'Use this model',
   skip: 'Skip — keep the CLI default',
 } as const;

@@ -8,6 +8,7 @@ export const modelSetup: Translation<typeof en> = {
   detecting: 'Detectando os CLIs instalados…',
   notInstalled: 'Não instalado',
   needsSetup: 'Precisa da configuração inicial',
+  cost: { high: 'custo alto', medium: 'custo médio', low: 'custo baixo' },
   confirm: 'Usar este modelo',
   skip: 'Pular — manter o default do CLI',
 };
