@@ -29,7 +29,7 @@ interface FormProps extends CardProps {
 export function JourneyEntityDetails({ onClose, ...props }: FormProps & { onClose: () => void }) {
   const t = useText();
   useReturnFocus();
-  const { entity, playbook } = props;
+  const { entity } = props;
   const [confirmDelete, setConfirmDelete] = useState(false);
   return (
     <aside className="panel detail journey-detail" aria-label={t('bots.journey.detail.title')}>
@@ -41,19 +41,7 @@ export function JourneyEntityDetails({ onClose, ...props }: FormProps & { onClos
           <X className="icon" />
         </IconButton>
       </header>
-      <div className="panel-body">
-        <section className="section grid gap-3">
-          <CopyKey value={entity.key} wrap />
-          <dl className="grid grid-cols-2 gap-2">
-            <Meta label={t('bots.journey.detail.stage')} value={stageName(playbook, entity.stageId)} />
-            <Meta label={t('bots.journey.detail.inStageSince')} value={fmtDate(entity.stageEnteredAt, t.locale)} />
-            <Meta label={t('bots.journey.detail.origin')} value={t(`bots.journey.origin.${entity.origin}`)} />
-            <Meta label={t('bots.journey.detail.created')} value={fmtDate(entity.createdAt, t.locale)} />
-          </dl>
-        </section>
-        <EntityForm {...props} onDelete={() => setConfirmDelete(true)} />
-        <Timeline entity={entity} playbook={playbook} />
-      </div>
+      <EntityForm {...props} onDelete={() => setConfirmDelete(true)} />
       {confirmDelete && (
         <ConfirmDialog
           title={t('bots.journey.delete.title')}
@@ -94,76 +82,94 @@ function EntityForm({ entity, playbook, busy, onSave, onDelete }: FormProps) {
   const isOptedOut = entity.status === 'opted_out';
 
   return (
-    <form className="section grid grid-cols-[minmax(0,1fr)] gap-3" onSubmit={submit}>
-      <Field id={`${id}-label`} label={t('bots.journey.detail.labelField')}>
-        <input {...control('label')} maxLength={BOT_JOURNEY_LABEL_MAX} aria-invalid={draft.label.trim() === ''} />
-      </Field>
-      <div className="grid grid-cols-2 gap-2">
-        <Field id={`${id}-stageId`} label={t('bots.journey.detail.stage')}>
-          <select {...control('stageId')}>
-            {!stages.some((stage) => stage.id === draft.stageId) && <option>{draft.stageId}</option>}
-            {stages.map((stage) => (
-              <option key={stage.id} value={stage.id}>
-                {stage.name}
-              </option>
-            ))}
-          </select>
-        </Field>
-        <Field id={`${id}-status`} label={t('bots.journey.detail.status')}>
-          <select {...control('status')}>
-            {BOT_JOURNEY_STATUSES.map((status) => (
-              <option key={status} value={status}>
-                {t(`bots.journey.status.${status}`)}
-              </option>
-            ))}
-          </select>
-        </Field>
-      </div>
-      {isOptedOut && draft.status !== 'opted_out' && (
-        <p className="warn" role="status">
-          {t('bots.journey.detail.reopenWarning')}
-        </p>
-      )}
-      <Field
-        id={`${id}-nextActionAt`}
-        label={t('bots.journey.detail.nextActionAt')}
-        hint={t('bots.journey.detail.nextHint')}
-      >
-        <div className="row wrap">
-          <input {...control('nextActionAt')} type="datetime-local" className="input input-compact min-w-48 flex-1" />
-          <Button disabled={draft.nextActionAt === ''} onClick={() => edit({ nextActionAt: '' })}>
-            {t('bots.journey.detail.nextClear')}
-          </Button>
-        </div>
-      </Field>
-      {playbook && playbook.fields.length > 0 && (
-        <fieldset className="grid min-w-0 gap-3">
-          <legend className="label mb-1.5">{t('bots.journey.detail.fields')}</legend>
-          {playbook.fields.map(({ key, label }) => (
-            <Field key={key} id={`${id}-field-${key}`} label={label}>
-              <input
-                id={`${id}-field-${key}`}
-                className="input input-compact"
-                maxLength={BOT_JOURNEY_FIELD_VALUE_MAX}
-                value={draft.fields[key] ?? ''}
-                onChange={({ target }) => edit({ fields: { ...edits.fields, [key]: target.value } })}
-              />
+    <form className="flex min-h-0 flex-1 flex-col" onSubmit={submit}>
+      <div className="panel-body">
+        <section className="section grid gap-3">
+          <CopyKey value={entity.key} wrap />
+          <dl className="grid grid-cols-2 gap-2">
+            <Meta label={t('bots.journey.detail.stage')} value={stageName(playbook, entity.stageId)} />
+            <Meta label={t('bots.journey.detail.inStageSince')} value={fmtDate(entity.stageEnteredAt, t.locale)} />
+            <Meta label={t('bots.journey.detail.origin')} value={t(`bots.journey.origin.${entity.origin}`)} />
+            <Meta label={t('bots.journey.detail.created')} value={fmtDate(entity.createdAt, t.locale)} />
+          </dl>
+        </section>
+        <section className="section grid grid-cols-[minmax(0,1fr)] gap-3">
+          <Field id={`${id}-label`} label={t('bots.journey.detail.labelField')}>
+            <input {...control('label')} maxLength={BOT_JOURNEY_LABEL_MAX} aria-invalid={draft.label.trim() === ''} />
+          </Field>
+          <div className="grid grid-cols-2 gap-2">
+            <Field id={`${id}-stageId`} label={t('bots.journey.detail.stage')}>
+              <select {...control('stageId')}>
+                {!stages.some((stage) => stage.id === draft.stageId) && <option>{draft.stageId}</option>}
+                {stages.map((stage) => (
+                  <option key={stage.id} value={stage.id}>
+                    {stage.name}
+                  </option>
+                ))}
+              </select>
             </Field>
-          ))}
-        </fieldset>
-      )}
-      <Field
-        id={`${id}-notes`}
-        label={t('bots.journey.detail.notes')}
-        aside={
-          <span className="count">
-            {draft.notes.length}/{BOT_JOURNEY_NOTES_MAX}
-          </span>
-        }
-      >
-        <textarea {...control('notes')} rows={3} maxLength={BOT_JOURNEY_NOTES_MAX} />
-      </Field>
-      <div className="row wrap gap-1.5">
+            <Field id={`${id}-status`} label={t('bots.journey.detail.status')}>
+              <select {...control('status')}>
+                {BOT_JOURNEY_STATUSES.map((status) => (
+                  <option key={status} value={status}>
+                    {t(`bots.journey.status.${status}`)}
+                  </option>
+                ))}
+              </select>
+            </Field>
+          </div>
+          {isOptedOut && draft.status !== 'opted_out' && (
+            <p className="warn" role="status">
+              {t('bots.journey.detail.reopenWarning')}
+            </p>
+          )}
+          <Field
+            id={`${id}-nextActionAt`}
+            label={t('bots.journey.detail.nextActionAt')}
+            hint={t('bots.journey.detail.nextHint')}
+          >
+            <div className="row wrap">
+              <input
+                {...control('nextActionAt')}
+                type="datetime-local"
+                className="input input-compact min-w-48 flex-1"
+              />
+              <Button disabled={draft.nextActionAt === ''} onClick={() => edit({ nextActionAt: '' })}>
+                {t('bots.journey.detail.nextClear')}
+              </Button>
+            </div>
+          </Field>
+          {playbook && playbook.fields.length > 0 && (
+            <fieldset className="grid min-w-0 gap-3">
+              <legend className="label mb-1.5">{t('bots.journey.detail.fields')}</legend>
+              {playbook.fields.map(({ key, label }) => (
+                <Field key={key} id={`${id}-field-${key}`} label={label}>
+                  <input
+                    id={`${id}-field-${key}`}
+                    className="input input-compact"
+                    maxLength={BOT_JOURNEY_FIELD_VALUE_MAX}
+                    value={draft.fields[key] ?? ''}
+                    onChange={({ target }) => edit({ fields: { ...edits.fields, [key]: target.value } })}
+                  />
+                </Field>
+              ))}
+            </fieldset>
+          )}
+          <Field
+            id={`${id}-notes`}
+            label={t('bots.journey.detail.notes')}
+            aside={
+              <span className="count">
+                {draft.notes.length}/{BOT_JOURNEY_NOTES_MAX}
+              </span>
+            }
+          >
+            <textarea {...control('notes')} rows={3} maxLength={BOT_JOURNEY_NOTES_MAX} />
+          </Field>
+        </section>
+        <Timeline entity={entity} playbook={playbook} />
+      </div>
+      <footer className="panel-foot row wrap gap-1.5">
         <Button variant="primary" type="submit" disabled={!canSave}>
           {t('bots.journey.detail.save')}
         </Button>
@@ -179,7 +185,7 @@ function EntityForm({ entity, playbook, busy, onSave, onDelete }: FormProps) {
         <Button className="ml-auto" disabled={busy} onClick={onDelete}>
           {t('bots.journey.detail.delete')}
         </Button>
-      </div>
+      </footer>
     </form>
   );
 }
