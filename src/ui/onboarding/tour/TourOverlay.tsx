@@ -79,24 +79,26 @@ function CurrentStep({ step: { id, anchor, placement } }: { step: TourStep }) {
           <div className="progress">
             <i style={{ '--value': `${(number / TOUR_STEPS.length) * 100}%` }} />
           </div>
-          <footer className="row">
-            <span className="dim grow">
+          <footer className="row wrap">
+            <span className="dim whitespace-nowrap">
               {t('onboarding.tour.controls.step', { current: number, total: TOUR_STEPS.length })}
             </span>
-            <Button disabled={number === 1} onClick={back}>
-              <ArrowLeft className="icon icon-12" />
-              {t('onboarding.tour.controls.back')}
-            </Button>
-            {isLast ? (
-              <Button variant="primary" onClick={finish}>
-                {t('onboarding.tour.controls.finish')}
+            <div className="row ml-auto">
+              <Button disabled={number === 1} onClick={back}>
+                <ArrowLeft className="icon icon-12" />
+                {t('onboarding.tour.controls.back')}
               </Button>
-            ) : (
-              <Button variant="primary" onClick={next}>
-                {t('onboarding.tour.controls.next')}
-                <ArrowRight className="icon icon-12" />
-              </Button>
-            )}
+              {isLast ? (
+                <Button variant="primary" onClick={finish}>
+                  {t('onboarding.tour.controls.finish')}
+                </Button>
+              ) : (
+                <Button variant="primary" onClick={next}>
+                  {t('onboarding.tour.controls.next')}
+                  <ArrowRight className="icon icon-12" />
+                </Button>
+              )}
+            </div>
           </footer>
         </div>
       </div>
