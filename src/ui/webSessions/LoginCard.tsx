@@ -3,6 +3,7 @@ import { isWebLoginTerminal, type WebLoginRequest } from '@halvek/shared/domain/
 import { Globe } from 'lucide-react';
 import { BotAvatar } from '../bots/BotAvatar.tsx';
 import { StatusBadge } from '../bots/delegation/StatusBadge.tsx';
+import { useNextCard } from '../bots/store/waits.ts';
 import { useText } from '../bots/texts.ts';
 import { Button, Problem, useAction } from '../kit/index.ts';
 import { useApp } from '../store/app.ts';
@@ -17,14 +18,15 @@ const STATUS_WORD = {
 } as const;
 
 /**
- * A bot's request that the person signs in, or lets it use an account: in its thread, and among the accounts, where only
- * the next one has a filled button.
+ * A bot's request that the person signs in, or lets it use an account: in its thread, and among the accounts. Of several,
+ * only the next one has a filled button.
  */
-export function ConnectedLoginCard({ requestId, isNext = true }: { requestId: string; isNext?: boolean }) {
+export function ConnectedLoginCard({ requestId, isNext }: { requestId: string; isNext?: boolean }) {
   const t = useText();
   const request = useApp((state) => state.webLoginRequests.find(({ id }) => id === requestId));
   const account = useApp((state) => state.webAccounts.find(({ id }) => id === request?.accountId));
   const bot = useApp((state) => state.bots.find(({ id }) => id === request?.botId));
+  const nextOfChat = useNextCard(request?.conversationId);
   if (!request) return null;
   const { status, kind, resolvedBy } = request;
   const words = { name: bot?.name ?? '—', label: account?.label ?? '—', site: account?.site ?? '—' };
@@ -54,7 +56,9 @@ export function ConnectedLoginCard({ requestId, isNext = true }: { requestId: st
             )}
         </span>
       </div>
-      {!isSettled && <OpenRequest request={request} account={account} words={words} isNext={isNext} />}
+      {!isSettled && (
+        <OpenRequest request={request} account={account} words={words} isNext={isNext ?? nextOfChat === requestId} />
+      )}
       {status === 'confirmed' && account?.durability === 'session-only' && (
         <div className="hop-body gap-0.5">
           <b className="warn font-medium">{t('webSessions.login.sessionOnlyTitle')}</b>

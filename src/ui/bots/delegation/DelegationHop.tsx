@@ -10,7 +10,7 @@ import { CopyButton } from '../CopyButton.tsx';
 import { AnswerCards } from '../pictures/AnswerCards.tsx';
 import { useBots } from '../store/bots.ts';
 import { useBot } from '../store/roster.ts';
-import { useIsWaiting } from '../store/waits.ts';
+import { useIsWaiting, useNextCard } from '../store/waits.ts';
 import { useText } from '../texts.ts';
 import { activityWords } from '../toolWords.ts';
 import { cancelHop, decideHop, openInspector, retryHop, skipHop } from './actions.ts';
@@ -126,13 +126,14 @@ function Elapsed({ hop }: HopProps) {
 
 function Approval({ hop, from, to }: NamedHopProps) {
   const t = useText();
+  const isNext = useNextCard(hop.conversationId) === hop.id;
   return (
     <>
       {hop.request.context && (
         <HopRow label={t('bots.delegation.approval.shares').replace(/:$/, '')}>{hop.request.context}</HopRow>
       )}
       <div className="row wrap">
-        <RequestButton variant="primary" request={() => decideHop(hop, 'once')}>
+        <RequestButton variant={isNext ? 'primary' : 'outline'} request={() => decideHop(hop, 'once')}>
           {t('bots.delegation.approval.allowOnce')}
         </RequestButton>
         <RequestButton variant="outline" request={() => decideHop(hop, 'always')}>

@@ -12,15 +12,22 @@ interface Sources {
 const findWaits = ({ webLoginRequests, botDelegations, activeRuns }: Sources) => [
   ...webLoginRequests
     .filter(({ status }) => !isWebLoginTerminal(status))
-    .map(({ id, runId, botId, delegationId }) => {
+    .map(({ id, runId, conversationId, createdAt, botId, delegationId }) => {
       const task = botDelegations.find((row) => row.id === delegationId);
       const waiting = task && !isBotDelegationTerminal(task.status) ? task.chain : []; // it may outlive its task
-      return { kind: 'login' as const, id, runId, botIds: [botId, ...waiting] };
+      return { kind: 'login' as const, id, runId, conversationId, createdAt, botIds: [botId, ...waiting] };
     }),
   ...botDelegations
     .filter(({ status }) => status === 'awaiting_approval')
-    .map(({ id, rootMessageId, chain }) => {
-      return { kind: 'approval' as const, id, runId: rootMessageId, botIds: chain.slice(0, -1) };
+    .map(({ id, rootMessageId, conversationId, createdAt, chain }) => {
+      return {
+        kind: 'approval' as const,
+        id,
+        runId: rootMessageId,
+        conversationId,
+        createdAt,
+        botIds: chain.slice(0, -1),
+      };
     }),
   // The bot that was asked back has ended its turn: only the person's next message brings it on.
   ...botDelegations
@@ -29,8 +36,8 @@ const findWaits = ({ webLoginRequests, botDelegations, activeRuns }: Sources) =>
       ({ conversationId, rootMessageId }) =>
         !(conversationId in activeRuns || Object.values(activeRuns).includes(rootMessageId)),
     )
-    .map(({ id, rootMessageId, chain }) => {
-      return { kind: 'question' as const, id, runId: rootMessageId, botIds: chain };
+    .map(({ id, rootMessageId, conversationId, createdAt, chain }) => {
+      return { kind: 'question' as const, id, runId: rootMessageId, conversationId, createdAt, botIds: chain };
     }),
 ];
 
@@ -65,5 +72,16 @@ export const useIsWaiting = (matches: (wait: Wait) => boolean): boolean => {
   const activeRuns = useBots((state) => state.activeRuns);
   return useApp(({ webLoginRequests, botDelegations }) =>
     waitsForPerson({ webLoginRequests, botDelegations, activeRuns }).some(matches),
+  );
+};
+
+/** The card of this conversation whose button is filled: of several that ask the person, only the first. */
+export const useNextCard = (conversationId: string | undefined): string | undefined => {
+  const activeRuns = useBots((state) => state.activeRuns);
+  return useApp(
+    ({ webLoginRequests, botDelegations }) =>
+      waitsForPerson({ webLoginRequests, botDelegations, activeRuns })
+        .filter((wait) => wait.conversationId === conversationId && wait.kind !== 'question')
+        .toSorted((a, b) => a.createdAt - b.createdAt)[0]?.id,
   );
 };
