@@ -118,7 +118,12 @@ export function ContextScreen() {
           }))}
         />
       )}
-      <div key={tab} className="page" role="tabpanel" aria-label={t(`contextEngine.tabs.${tab}`)}>
+      <div
+        key={tab}
+        className="page [scrollbar-gutter:stable]"
+        role="tabpanel"
+        aria-label={t(`contextEngine.tabs.${tab}`)}
+      >
         {body()}
       </div>
     </>

@@ -32,7 +32,7 @@ export function FactsTab({ workspaceId, missionId }: Scope) {
           onChange={type}
         />
       </div>
-      <div className="page">
+      <div className="page [scrollbar-gutter:stable]">
         <Records
           data={visible}
           error={error}

@@ -20,7 +20,7 @@ export function OverviewTab({ workspaceId, status, revision, refresh }: Overview
   const t = useText();
   const [isOpen, setOpen] = useState(false);
   return (
-    <div className="page-column grid grid-cols-1 gap-6 pt-6 [--page-width:880px]">
+    <div className="page-column ml-0 grid grid-cols-1 gap-6 px-4 pt-6 [--page-width:880px]">
       {status.degraded ? (
         <WarningBox title={t('contextEngine.degradedTitle')} text={status.error || t('contextEngine.degradedHint')} />
       ) : (
