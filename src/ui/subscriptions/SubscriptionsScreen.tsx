@@ -78,9 +78,7 @@ function ProviderCard({ usage, isSelected, onSelect }: ProviderCardProps) {
         <i className="dot" style={{ '--tone': ADAPTER_COLOR[adapter] }} />
         <strong className="cut">{providerName(t, adapter)}</strong>
       </span>
-      <span className={`cut text-11 ${status === 'error' ? 'warn' : 'dim'}`} title={statusText}>
-        {statusText}
-      </span>
+      <span className={`text-11 wrap-anywhere ${status === 'error' ? 'warn' : 'dim'}`}>{statusText}</span>
     </button>
   );
 }
