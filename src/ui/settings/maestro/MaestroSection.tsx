@@ -1,7 +1,7 @@
 import { resolveMaestroBackend } from '@halvek/shared/domain/maestroBackend';
 import type { Settings } from '@halvek/shared/ipc/settings';
 import { TriangleAlert } from 'lucide-react';
-import { Badge, Choice, Section } from '../../kit/index.ts';
+import { Badge, Choice, Row, Section } from '../../kit/index.ts';
 import { useModelOptions } from '../../store/selectors.ts';
 import { type Lookup, useText } from '../../texts.ts';
 import { ChoiceRow } from '../fields.tsx';
@@ -29,9 +29,9 @@ export function MaestroSection({ settings: { maestro, maestroModel } }: { settin
   const models = maestroModelChoices(backend, clis, maestroModel);
   return (
     <Section title={t('settings.maestro')} hint={t('settings.maestroHint')}>
-      <div className="grid justify-items-start gap-2">
+      <Row label={t('settings.maestroCli')}>
         <Choice
-          label={t('settings.maestro')}
+          label={t('settings.maestroCli')}
           options={maestroOptionAvailability(clis).map(({ value, available }) => ({
             value,
             label: value === 'auto' ? t('settings.maestroAuto') : BACKEND_LABEL[value],
@@ -44,12 +44,12 @@ export function MaestroSection({ settings: { maestro, maestroModel } }: { settin
           }}
         />
         {clis.length > 0 && line.kind !== 'none' && (
-          <p className={`row ${line.kind === 'auto' ? 'faint' : 'warn'}`} role="status">
+          <p className={`row mt-2 ${line.kind === 'auto' ? 'faint' : 'warn'}`} role="status">
             {line.kind !== 'auto' && <TriangleAlert className="icon icon-12" />}
             {lineText(line, t)}
           </p>
         )}
-      </div>
+      </Row>
       {models.length > 0 && (
         <ChoiceRow
           label={t('settings.maestroModel')}

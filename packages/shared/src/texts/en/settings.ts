@@ -26,6 +26,7 @@ export const settings = {
   geminiKeyHint: 'Empty = uses the GEMINI_API_KEY environment variable.',
   maestro: 'Maestro',
   maestroHint: 'The orchestrator never edits code — it plans, delegates and merges.',
+  maestroCli: 'Maestro CLI',
   maestroModel: 'Maestro model',
   maestroModelDefault: 'CLI default',
   maestroAuto: 'Automatic',

@@ -29,6 +29,7 @@ export const settings: Translation<typeof en> = {
   geminiKeyHint: 'Vazio = usa a variável de ambiente GEMINI_API_KEY.',
   maestro: 'Maestro',
   maestroHint: 'O orquestrador nunca edita código — ele planeja, delega e faz merge.',
+  maestroCli: 'CLI do maestro',
   maestroModel: 'Modelo do maestro',
   maestroModelDefault: 'Padrão do CLI',
   maestroAuto: 'Automático',
