@@ -137,7 +137,10 @@ test("the user's words reach the maestro, and its echo of them is left out", asy
     expect.stringMatching(/^\(No message text — see the attached files below\.\)\n\n\[USER ATTACHMENTS\]/),
   ]);
   await state.missions.sendUserMessage('m1', 'From the desk');
-  expect(said()).toEqual(['Faster, please', ' ', 'From the desk']);
+  state.missions.userAsked('m1', 'Close it?', { closes: true, choices: ['Close', 'Continue'] });
+  await chat.sendUserMessage('m1', '2');
+  expect(maestro.run.received.at(-1)).toBe('Continue');
+  expect(said()).toEqual(['Faster, please', ' ', 'From the desk', '2']);
 });
 
 test('the same words to two missions at once stand in both conversations', async () => {

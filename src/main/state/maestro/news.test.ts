@@ -105,6 +105,15 @@ test('the field of its pane shows the question with its choices, of which a numb
   expect(snapshot.missions[0]!.closeConfirmedAt).not.toBeNull();
 });
 
+test('a number still answers whether to close when a pause has let the watchdog forget the question', async () => {
+  const { state, snapshot } = await resting();
+  state.missions.userAsked('m1', 'Close it?', { closes: true, choices: ['Close', 'Continue'] });
+  state.missions.pauseMission('m1');
+  state.watchdog!.touch('m1', 'user'); // what it forgets at its next sweep
+  await state.missions.sendUserMessage('m1', '1');
+  expect(snapshot.missions[0]!.closeConfirmedAt).not.toBeNull();
+});
+
 test('a question about something else stays, also when the maestro answers the pane itself', async () => {
   const { state, snapshot, become } = await resting();
   state.missions.userAsked('m1', 'Which colour?'); // before the pane asks anything

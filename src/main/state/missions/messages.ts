@@ -1,4 +1,4 @@
-import { type Attachment, formatAttachments } from '@halvek/shared/domain/attachment';
+import { formatAttachments } from '@halvek/shared/domain/attachment';
 import { type BoardCard, openBoardCards } from '@halvek/shared/domain/board';
 import { type Mission, MISSION_ENDED, MISSION_LIVE_STATUSES } from '@halvek/shared/domain/mission';
 import { isExecutorOf } from '@halvek/shared/domain/pane';
@@ -32,6 +32,9 @@ const CLOSE_CONFIRMED =
  * that an agent calls leads here.
  */
 export const createMessages = ({ state, store, now }: StateContext<Uses>): MissionMessages => {
+  /** Of the question whether to close. It stays open during a pause, in which the watchdog forgets what was asked. */
+  const closeChoices = new WeakMap<Mission, readonly string[]>();
+
   const setClose = (mission: Mission, fields: Partial<Pick<Mission, 'closeAskedAt' | 'closeConfirmedAt'>>) => {
     state.missions.missionChanged(Object.assign(mission, fields)); // the mission's panel asks the question too
   };
@@ -115,21 +118,27 @@ export const createMessages = ({ state, store, now }: StateContext<Uses>): Missi
     return state.missions.missionChanged(Object.assign(mission, { closeAskedAt: null, closeConfirmedAt: now() }));
   };
 
-  /** In the maestro's pane, where the answer will stand too, and to whoever follows the mission from elsewhere. */
-  const showMessage = (missionId: string, text: string, attachments: readonly Attachment[], how?: string) => {
-    state.maestroPanes?.push(missionId, userEcho(text.replaceAll('\n', '\r\n'), how));
-    state.userSay?.(missionId, text, attachments);
+  const openChoices = (missionId: string): readonly string[] => {
+    const decision = state.watchdog?.pendingDecision(missionId);
+    if (decision) return decision.choices;
+    const mission = state.missions.findMission(missionId);
+    return (mission && mission.closeAskedAt !== null && closeChoices.get(mission)) || [];
   };
 
   const sendUserMessage: MissionMessages['sendUserMessage'] = async (missionId, written, attachments = []) => {
-    const text = chosenAnswer(written, state.watchdog?.pendingDecision(missionId)?.choices ?? []);
+    const text = chosenAnswer(written, openChoices(missionId));
     const body = text + formatAttachments(attachments);
+    /** In the maestro's pane, where the answer will stand too, and to whoever follows the mission from elsewhere. */
+    const show = (how?: string) => {
+      state.maestroPanes?.push(missionId, userEcho(text.replaceAll('\n', '\r\n'), how));
+      state.userSay?.(missionId, written, attachments);
+    };
     /** The first thing that the maestro hears when the mission goes on. */
     const keep = () => {
       state.missions.keepUnheard(missionId, [body]);
       state.missions.rememberSaid(missionId, 'user', body);
       state.watchdog?.touch(missionId, 'user'); // it may be the answer to what the maestro has asked
-      showMessage(missionId, text, attachments, say('untilItGoesOn'));
+      show(say('untilItGoesOn'));
     };
     if (missionReopenable(missionId)) {
       if (reopenBlockedByBudget(missionId)) {
@@ -140,12 +149,12 @@ export const createMessages = ({ state, store, now }: StateContext<Uses>): Missi
         return { accepted: true, blocked: 'budget', message };
       }
       const { status, summary } = await state.missions.reopenMissionWithMessage(missionId, body);
-      showMessage(missionId, text, attachments);
+      show();
       if (status !== 'failed') return { accepted: true, reopened: true };
       return { accepted: true, ...(summary && { message: summary }) }; // the next start hears it
     }
     recordCloseAnswer(missionId, text);
-    if (deliverToMaestro(missionId, body)) showMessage(missionId, text, attachments);
+    if (deliverToMaestro(missionId, body)) show();
     else if (standsStill(missionId)) keep();
     else return { accepted: false };
     return { accepted: true };
@@ -188,6 +197,7 @@ export const createMessages = ({ state, store, now }: StateContext<Uses>): Missi
 
     userAsked(missionId, question, { closes = false, choices = [] } = {}) {
       const mission = state.missions.findMission(missionId);
+      if (mission) closeChoices.set(mission, choices);
       if (closes) markMissionCloseAsked(missionId);
       else if (mission && mission.closeAskedAt !== null) setClose(mission, { closeAskedAt: null });
       state.watchdog?.askUser(missionId, { question, choices });
