@@ -81,7 +81,7 @@ function SettingField({ setting: { label, type, required, description, placehold
         <input
           {...control}
           type="checkbox"
-          className="accent-accent self-center justify-self-start"
+          className="self-center justify-self-start"
           checked={value === 'true'}
           onChange={(event) => onChange(String(event.target.checked))}
         />

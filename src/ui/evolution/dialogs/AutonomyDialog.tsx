@@ -155,12 +155,7 @@ function Approvals({ settings: { requireApprovalFor: asked }, change }: SectionP
     set: (on: boolean) => void,
   ) => (
     <label key={name} className="row cursor-pointer">
-      <input
-        type="checkbox"
-        className="accent-accent"
-        checked={checked}
-        onChange={({ target }) => set(target.checked)}
-      />
+      <input type="checkbox" checked={checked} onChange={({ target }) => set(target.checked)} />
       {t(`evolution.settings.approval.${name}`)}
     </label>
   );
