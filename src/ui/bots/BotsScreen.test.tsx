@@ -91,6 +91,18 @@ test('a question that a bot hands on waits for the person, and so does a sign-in
   expect([heldUp(), screen.queryByText('Waiting for you to sign in')]).toEqual([1, null]);
 });
 
+test('of the cards that ask the person in a chat, one of a helping bot among them, only the first has a filled button', async () => {
+  const asked = aHop('asked', { status: 'awaiting_approval', depth: 1, createdAt: 9 });
+  const login = aLoginRequest('login', { botId: 'iris', conversationId: 'with-iris', runId: 'r1', createdAt: 8 });
+  const messages = [aMessage('r1', { role: 'user' })];
+  const rows = { ...sampleBots, botDelegations: [asked] as never[], webLoginRequests: [login] };
+  show({ 'bots:messages': { messages, hasMore: false } }, rows);
+  await press('Chat with Atlas');
+  await screen.findByText('Allow once');
+  const filled = document.querySelectorAll('.btn-primary');
+  expect([...filled].map(({ textContent }) => textContent)).toEqual(['Open the browser']);
+});
+
 test('a hop whose bot is busy waits in line', async () => {
   const { push } = show();
   await openAtlas();

@@ -3,7 +3,7 @@ import { isWebLoginTerminal, type WebLoginRequest } from '@halvek/shared/domain/
 import { Globe } from 'lucide-react';
 import { BotAvatar } from '../bots/BotAvatar.tsx';
 import { StatusBadge } from '../bots/delegation/StatusBadge.tsx';
-import { useNextCard } from '../bots/store/waits.ts';
+import { useIsNextCard } from '../bots/store/waits.ts';
 import { useText } from '../bots/texts.ts';
 import { Button, Problem, useAction } from '../kit/index.ts';
 import { useApp } from '../store/app.ts';
@@ -26,7 +26,7 @@ export function ConnectedLoginCard({ requestId, isNext }: { requestId: string; i
   const request = useApp((state) => state.webLoginRequests.find(({ id }) => id === requestId));
   const account = useApp((state) => state.webAccounts.find(({ id }) => id === request?.accountId));
   const bot = useApp((state) => state.bots.find(({ id }) => id === request?.botId));
-  const nextOfChat = useNextCard(request?.conversationId);
+  const isNextOfChat = useIsNextCard(requestId);
   if (!request) return null;
   const { status, kind, resolvedBy } = request;
   const words = { name: bot?.name ?? '—', label: account?.label ?? '—', site: account?.site ?? '—' };
@@ -56,9 +56,7 @@ export function ConnectedLoginCard({ requestId, isNext }: { requestId: string; i
             )}
         </span>
       </div>
-      {!isSettled && (
-        <OpenRequest request={request} account={account} words={words} isNext={isNext ?? nextOfChat === requestId} />
-      )}
+      {!isSettled && <OpenRequest request={request} account={account} words={words} isNext={isNext ?? isNextOfChat} />}
       {status === 'confirmed' && account?.durability === 'session-only' && (
         <div className="hop-body gap-0.5">
           <b className="warn font-medium">{t('webSessions.login.sessionOnlyTitle')}</b>

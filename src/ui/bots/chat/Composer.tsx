@@ -15,7 +15,7 @@ import { useDraft } from '../../store/drafts.ts';
 import { AttachmentThumb, FileChip } from '../pictures/attachments.tsx';
 import { disarm, type PendingAttachment, useBots } from '../store/bots.ts';
 import { send, stopRun } from '../store/threads.ts';
-import { useNextCard } from '../store/waits.ts';
+import { useHasCards } from '../store/waits.ts';
 import { useText } from '../texts.ts';
 import { MAX_ATTACHMENT_MB, useBotAttachments } from './useBotAttachments.ts';
 
@@ -35,7 +35,7 @@ export function Composer({ bot, conversationId, activeRunId, disabledReason }: C
   const [text, setText] = useDraft(bot.id);
   const [dragging, setDragging] = useState(false);
   const files = useBotAttachments(conversationId);
-  const asks = useNextCard(conversationId) !== undefined;
+  const asks = useHasCards(conversationId);
 
   useLayoutEffect(() => takeLostFocus(box.current), [bot.id]);
   useEffect(() => {

@@ -10,7 +10,7 @@ import { CopyButton } from '../CopyButton.tsx';
 import { AnswerCards } from '../pictures/AnswerCards.tsx';
 import { useBots } from '../store/bots.ts';
 import { useBot } from '../store/roster.ts';
-import { useIsWaiting, useNextCard } from '../store/waits.ts';
+import { useIsNextCard, useIsWaiting } from '../store/waits.ts';
 import { useText } from '../texts.ts';
 import { activityWords } from '../toolWords.ts';
 import { cancelHop, decideHop, openInspector, retryHop, skipHop } from './actions.ts';
@@ -126,7 +126,7 @@ function Elapsed({ hop }: HopProps) {
 
 function Approval({ hop, from, to }: NamedHopProps) {
   const t = useText();
-  const isNext = useNextCard(hop.conversationId) === hop.id;
+  const isNext = useIsNextCard(hop.id);
   return (
     <>
       {hop.request.context && (

@@ -9,25 +9,26 @@ interface Sources {
   activeRuns: Readonly<Record<string, string>>;
 }
 
+/** The chats that show a card: first that in which the person began its run, then that of the bot that asks. */
+const chatsOf = (botDelegations: readonly BotDelegation[], runId: string, conversationId: string) => {
+  const begun = botDelegations.find(({ rootMessageId, depth }) => rootMessageId === runId && depth === 1);
+  return [begun?.conversationId ?? conversationId, conversationId];
+};
+
 const findWaits = ({ webLoginRequests, botDelegations, activeRuns }: Sources) => [
   ...webLoginRequests
     .filter(({ status }) => !isWebLoginTerminal(status))
     .map(({ id, runId, conversationId, createdAt, botId, delegationId }) => {
       const task = botDelegations.find((row) => row.id === delegationId);
       const waiting = task && !isBotDelegationTerminal(task.status) ? task.chain : []; // it may outlive its task
-      return { kind: 'login' as const, id, runId, conversationId, createdAt, botIds: [botId, ...waiting] };
+      const chats = chatsOf(botDelegations, runId, conversationId);
+      return { kind: 'login' as const, id, runId, chats, createdAt, botIds: [botId, ...waiting] };
     }),
   ...botDelegations
     .filter(({ status }) => status === 'awaiting_approval')
-    .map(({ id, rootMessageId, conversationId, createdAt, chain }) => {
-      return {
-        kind: 'approval' as const,
-        id,
-        runId: rootMessageId,
-        conversationId,
-        createdAt,
-        botIds: chain.slice(0, -1),
-      };
+    .map(({ id, rootMessageId: runId, conversationId, createdAt, chain }) => {
+      const chats = chatsOf(botDelegations, runId, conversationId);
+      return { kind: 'approval' as const, id, runId, chats, createdAt, botIds: chain.slice(0, -1) };
     }),
   // The bot that was asked back has ended its turn: only the person's next message brings it on.
   ...botDelegations
@@ -36,8 +37,8 @@ const findWaits = ({ webLoginRequests, botDelegations, activeRuns }: Sources) =>
       ({ conversationId, rootMessageId }) =>
         !(conversationId in activeRuns || Object.values(activeRuns).includes(rootMessageId)),
     )
-    .map(({ id, rootMessageId, conversationId, createdAt, chain }) => {
-      return { kind: 'question' as const, id, runId: rootMessageId, conversationId, createdAt, botIds: chain };
+    .map(({ id, rootMessageId: runId, createdAt, chain }) => {
+      return { kind: 'question' as const, id, runId, chats: [], createdAt, botIds: chain }; // a message answers it
     }),
 ];
 
@@ -75,13 +76,16 @@ export const useIsWaiting = (matches: (wait: Wait) => boolean): boolean => {
   );
 };
 
-/** The card of this conversation whose button is filled: of several that ask the person, only the first. */
-export const useNextCard = (conversationId: string | undefined): string | undefined => {
+/** Whether a card in this chat has a button that the person is to press. */
+export const useHasCards = (conversationId: string | undefined): boolean =>
+  useIsWaiting(({ chats }) => chats.some((id) => id === conversationId));
+
+/** Whether the card's button is filled: of several in a chat that ask the person, only the first. */
+export const useIsNextCard = (id: string): boolean => {
   const activeRuns = useBots((state) => state.activeRuns);
-  return useApp(
-    ({ webLoginRequests, botDelegations }) =>
-      waitsForPerson({ webLoginRequests, botDelegations, activeRuns })
-        .filter((wait) => wait.conversationId === conversationId && wait.kind !== 'question')
-        .toSorted((a, b) => a.createdAt - b.createdAt)[0]?.id,
-  );
+  return useApp(({ webLoginRequests, botDelegations }) => {
+    const waits = waitsForPerson({ webLoginRequests, botDelegations, activeRuns });
+    const card = waits.find((wait) => wait.id === id);
+    return !card || !waits.some(({ chats, createdAt }) => chats[0] === card.chats[0] && createdAt < card.createdAt);
+  });
 };
