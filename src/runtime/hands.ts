@@ -3,10 +3,14 @@ import { ignoreGone } from './commandError.ts';
 import type { Session } from './connection.ts';
 import { AGENTS_TWIST } from './keyboard.ts';
 import type { StrayKey } from './page/contract.ts';
-import { pageCall } from './pageScripts.ts';
+import { pageFolder } from './pageFolder.ts';
 
-/** The world of the page's scripts that know whose hands are on it, see `page/hands.ts`. */
+/** The world of the page's scripts that know whose hands are on it, see `page/hands/watch.ts`. */
 export const HANDS_WORLD = 'hands';
+const { pageFunction } = pageFolder(new URL('page/hands/', import.meta.url));
+const PARTS = ['fields', 'drafts', 'botTexts', 'aim', 'frames', 'keys'];
+const watchScript = () =>
+  `${pageFunction('watch')}(${AGENTS_TWIST}, { ${PARTS.map((part) => `${part}: ${pageFunction(part)}`).join()} })`;
 
 export type Writer = 'agent' | 'person';
 
@@ -69,7 +73,7 @@ export class PageHands {
       frame.send('Runtime.enable'), // first: a document that is there already gets no binding otherwise
       frame.send('Runtime.addBinding', { name: 'touched', executionContextName: HANDS_WORLD }),
       frame.send('Page.addScriptToEvaluateOnNewDocument', {
-        source: pageCall('hands', 'watchHands', AGENTS_TWIST),
+        source: watchScript(),
         worldName: HANDS_WORLD,
         runImmediately: true, // also in the empty document that a view begins with
       }),

@@ -1,5 +1,5 @@
 /**
- * What sets an agent's hands apart from the person's, see `page/hands.ts`: letters on the number pad, and a mouse that is
+ * What sets an agent's hands apart from the person's, see `page/hands`: letters on the number pad, and a mouse that is
  * turned. No device has either, and pages do not mind.
  */
 export const AGENTS_KEY = { isKeypad: true };

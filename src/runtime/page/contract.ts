@@ -10,7 +10,6 @@ export interface PageCalls {
   stayAt(root: string): void;
   untilInFrame(): Promise<boolean>;
   untilStill(): Promise<void>;
-  watchHands(agentsTwist: number): void;
   watchPage(): void;
 }
 
@@ -25,6 +24,20 @@ export interface StrayKey {
   modifiers: number;
   text?: string;
 }
+
+/**
+ * What a document tells of the hands that are on it. Frames are told by the place that they, or those around them, have among
+ * the page's own (`window[0]`), and their number.
+ */
+export type Touch =
+  | `stray ${string}`
+  | 'key'
+  | 'enter'
+  | 'click'
+  | 'taken over'
+  | 'person'
+  | 'agent'
+  | `${'text' | 'press'} in frame ${number} of ${number}`;
 
 /** What a document knows of the hands that are on it, as `evuHands` in the world of that name. */
 export interface Hands {

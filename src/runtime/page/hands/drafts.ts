@@ -1,0 +1,118 @@
+import type { Fields } from './fields.ts';
+
+/** What the person has typed into a field. */
+interface Draft {
+  /** What the field held before they typed. */
+  before: string;
+  /** Its form went to the browser, or to a script of the page that has these requests: as it is, at these times. */
+  handed?: { at: number[]; text: string; requests: PerformanceObserver | undefined; isTaken?: boolean };
+  submit?: Event;
+}
+
+export type Drafts = ReturnType<typeof drafts>;
+
+/** What the person has typed in this document, and whether it was sent. */
+export const drafts = ({ get, contains, isControl, textOf, around }: Fields) => {
+  const drafts = new Map<Element, Draft>();
+  let before: { field: Element; text: string } | undefined;
+
+  /**
+   * A script can refuse a form, as "A date is missing", or hide it for the next step. One that takes it sends something, or
+   * does away with the text.
+   */
+  const isSent = (field: Element, { handed, submit }: Draft) =>
+    handed !== undefined &&
+    (submit?.defaultPrevented === false || handed.isTaken === true || textOf(field) !== handed.text);
+  /** Most lists have a filter that is a plain text field, and only its name tells. */
+  const SEARCH = /^\W*(search|find|filter|buscar?|pesquisar?|procurar|filtrar|q$)(?![a-z])/i;
+  const QUERIES = 'form[action]:not([method],[action=""],[action^="#"],[action^="javascript:" i])';
+  const isSearch = (field: Element): boolean =>
+    Element.prototype.closest.call(field, 'search,[role=search],[role=searchbox],form[method=get i]') !== null ||
+    (field instanceof HTMLInputElement &&
+      (field.type === 'search' ||
+        Element.prototype.closest.call(field, QUERIES) !== null ||
+        ['placeholder', 'aria-label', 'name'].some((name) =>
+          SEARCH.test(Element.prototype.getAttribute.call(field, name) ?? ''),
+        )));
+  const isUnsent = (field: Element): boolean => {
+    const draft = drafts.get(field);
+    const text = !draft || isSent(field, draft) || !get(field, 'isConnected') ? '' : textOf(field);
+    const isPassword = isControl(field) && field.type === 'password';
+    return text.trim() !== '' && text !== draft?.before && !isPassword && !isSearch(field);
+  };
+
+  /** No key or click has followed the last letter. A page that collects the fields then only looks what has changed. */
+  let isTyping = false;
+
+  /** What scripts ask for right after a form was handed to them counts as its sending, when the site has answered well. */
+  const requestsOf = (page: typeof globalThis) =>
+    new page.PerformanceObserver((list, requests) => {
+      const isEarlier = page.performance.timeOrigin - performance.timeOrigin; // each document has a clock of its own
+      for (const { initiatorType, startTime, responseStatus } of list.getEntries() as PerformanceResourceTiming[]) {
+        const isAnswered = responseStatus > 0 && responseStatus < 400; // 0 when it has not reached the site
+        if (!isAnswered || !/^(fetch|xmlhttprequest)$/.test(initiatorType)) continue;
+        for (const { handed } of drafts.values()) {
+          if (handed?.requests !== requests) continue;
+          const delays = handed.at.map((at) => startTime + isEarlier - at);
+          if (delays.some((delay) => delay > -1 && delay < 1000)) handed.isTaken = true;
+        }
+      }
+    });
+  const ownRequests = requestsOf(globalThis);
+  const requestsAround = window.frameElement ? requestsOf(window.parent as typeof window) : undefined;
+  const handOver = (field: Element, draft: Draft, event: Event, requests?: PerformanceObserver) => {
+    requests?.observe({ type: 'resource' });
+    const [at, now, { handed }] = [performance.now(), textOf(field), draft];
+    // Many a page collects its fields again once they are saved, to know later what has changed.
+    if (event.type === 'formdata' && handed?.text === now)
+      Object.assign(handed, { at: [...handed.at.slice(-20), at], requests: requests ?? handed.requests });
+    else draft.handed = { at: [at], text: now, requests };
+    if (event.type === 'submit') draft.submit = event;
+  };
+
+  return {
+    /** The person is about to write there. */
+    begin: (field: Element) => {
+      if (!drafts.has(field)) before = { field, text: textOf(field) };
+    },
+    /** Somebody has written there. */
+    note: (field: Element, isPersons: boolean) => {
+      isTyping = true;
+      if (!isPersons) return;
+      const known = drafts.get(field);
+      if (known) return void drafts.set(field, { before: known.before });
+      for (const old of drafts.keys()) if (!get(old, 'isConnected')) drafts.delete(old);
+      drafts.set(field, { before: before?.field === field ? before.text : '' });
+    },
+    /** What stood there is gone. */
+    drop: (field: Element) => {
+      for (const own of around(drafts, field)) drafts.delete(own);
+    },
+    standsIn: (field: Element) => around(drafts, field).some((own) => textOf(own).trim() !== ''),
+    isSearch,
+    isUnsent,
+    isUnsentAround: (field: Element) => around(drafts, field).some(isUnsent),
+    isAnyUnsent: () => [...drafts.keys()].some(isUnsent),
+    /** What was handed over since then leads on from here, often before anybody can tell that it was sent. */
+    mayBeLost: (since: number) =>
+      [...drafts].some(([field, { handed }]) => !(handed && handed.at.at(-1)! > since) && isUnsent(field)),
+
+    onPress: (event: Event) => {
+      if (event.isTrusted) isTyping = false;
+    },
+    /** A form goes with all that is in it, also where a script of the page collects its fields to send them. */
+    onSent: (event: Event) => {
+      const { target: form, isTrusted, type } = event;
+      if (!isTrusted || (type === 'formdata' && isTyping)) return;
+      for (const [field, draft] of drafts)
+        if (form === (isControl(field) ? field.form : Element.prototype.closest.call(field, 'form')))
+          handOver(field, draft, event, ownRequests);
+    },
+    /** Many an editor is a frame within the form. */
+    onSentAround: (event: Event) => {
+      if (!event.isTrusted || !contains(event.target as Node, window.frameElement!)) return;
+      const onlyLooks = event.type === 'formdata' && isTyping && document.hasFocus();
+      for (const [field, draft] of drafts) handOver(field, draft, event, onlyLooks ? undefined : requestsAround);
+    },
+  };
+};
