@@ -1,0 +1,105 @@
+import type { Protocol } from 'devtools-protocol';
+import { ignoreGone } from './commandError.ts';
+import type { Session } from './connection.ts';
+import type { Downloads } from './downloads.ts';
+import { type LoadFailure, loadFailure } from './loadFailure.ts';
+import { fromView, isLocal, readLocal, toView } from './localFiles.ts';
+import type { PageQuestions } from './pageQuestions.ts';
+import type { Navigation } from './view.ts';
+
+/** No page is ever loaded from here: on the way to it, a page tells whether it holds unsaved text. */
+export const LEAVES = 'http://leave.invalid/';
+
+interface Parts {
+  page: Session;
+  pageId: string;
+  downloads: Downloads;
+  questions: PageQuestions;
+  mayLeave: () => Promise<boolean>;
+  failed: (failure: LoadFailure) => void;
+}
+
+/** Which documents a page and its frames get, and which files of this computer. */
+export class PageRequests {
+  readonly #parts: Parts;
+  /** Where the app has sent the page last. */
+  #sentTo = '';
+  /** The page is being loaded anew: the browser would send the form that led to it again without a word. */
+  #repeats = false;
+  #document = '';
+  /** The local file of each document. It is learnt as the page begins, which can call itself anything afterwards. */
+  readonly #files = new Map<string, string>();
+
+  constructor(parts: Parts) {
+    this.#parts = parts;
+  }
+
+  sentTo(address: string): void {
+    this.#sentTo = URL.parse(address)?.href.replace(/#.*/s, '') ?? address;
+  }
+
+  watch(allowNavigation: (navigation: Navigation) => boolean): Promise<unknown> {
+    const { page, pageId } = this.#parts;
+    page.on('Page.frameStartedNavigating', ({ frameId, navigationType: type }) => {
+      if (frameId === pageId && !/sameDocument$/i.test(type)) this.#repeats = /^re(load|storeWithPost)/i.test(type);
+    });
+    page.on('Page.frameNavigated', ({ frame, type }) => {
+      if (frame.id !== pageId) return;
+      this.#document = frame.loaderId;
+      if (type !== 'BackForwardCacheRestore' && isLocal(frame.url)) this.#files.set(frame.loaderId, frame.url);
+    });
+    page.on('Fetch.requestPaused', (paused) => void this.#decide(paused, allowNavigation).catch(ignoreGone));
+    return page.send('Fetch.enable', {
+      patterns: [
+        { resourceType: 'Document' },
+        { resourceType: 'Document', requestStage: 'Response' }, // tells of failures
+        { urlPattern: toView('file:///*') },
+      ],
+    });
+  }
+
+  async #decide(
+    paused: Protocol.Fetch.RequestPausedEvent,
+    allowNavigation: (navigation: Navigation) => boolean,
+  ): Promise<unknown> {
+    const { page, pageId, downloads, questions, mayLeave, failed } = this.#parts;
+    const { requestId, request, frameId, resourceType, redirectedRequestId } = paused;
+    const { responseErrorReason: reason, responseStatusCode: status } = paused;
+    const goOn = () => page.send('Fetch.continueRequest', { requestId });
+    const failure = reason && loadFailure(fromView(request.url), reason);
+    if (failure) failed(failure);
+    if (status !== undefined) downloads.answered(frameId, request.url);
+    else if (!redirectedRequestId) downloads.asked(frameId);
+    if (reason || status !== undefined) return goOn();
+
+    const mainFrame = frameId === pageId;
+    // The page stays as it was; but a frame without an error page would keep its page loading for ever.
+    const errorReason = mainFrame ? 'Aborted' : 'BlockedByClient';
+    const refuse = () => page.send('Fetch.failRequest', { requestId, errorReason });
+    if (request.url === LEAVES) return refuse();
+    // A frame can name the address that we went back to, which the page itself may have put into the history.
+    const isOurs = mainFrame && request.url === this.#sentTo;
+    const by = redirectedRequestId ? 'redirect' : isOurs ? 'app' : 'page';
+    const isDocument = resourceType === 'Document';
+    const sendsAgain = isDocument && mainFrame && this.#repeats && by !== 'redirect' && request.method !== 'GET';
+    const objects = isDocument && mainFrame && questions.takeObjection();
+    if (isDocument && !allowNavigation({ url: request.url, mainFrame, by })) return refuse();
+    if (objects && !(await mayLeave())) return refuse();
+    if (sendsAgain && !(await questions.mayGo('resend', fromView(request.url)))) return refuse();
+    if (!isLocal(request.url)) return goOn();
+    const asker = this.#files.get(this.#document);
+    const isAsked = by === 'app' && isDocument;
+    if (!isAsked && asker === undefined) return refuse();
+    return this.#giveFile(requestId, request.url, resourceType, isAsked ? undefined : asker);
+  }
+
+  async #giveFile(requestId: string, url: string, resourceType: string, asker: string | undefined): Promise<void> {
+    const file = await readLocal(url, resourceType, asker).catch(() => {});
+    await this.#parts.page.send('Fetch.fulfillRequest', {
+      requestId,
+      responseCode: file ? 200 : 404,
+      responseHeaders: [{ name: 'Content-Type', value: file?.contentType ?? 'text/plain' }],
+      body: (file?.body ?? Buffer.from(`There is no ${fromView(url)}`)).toString('base64'),
+    });
+  }
+}
