@@ -63,12 +63,14 @@ export const readScene = async (service: DesktopControlService): Promise<Scene> 
   return { windows, active, elements: [], elementsUnavailable };
 };
 
-/** Changes with anything that the bot was shown, so that no click lands on what has taken a control's place. */
-export const sceneToken = ({ active, windows, elements }: Scene): string => {
+/**
+ * Changes with the window in front and its controls, so that no click lands on what has taken a control's place. Not with
+ * the others: the title of a terminal in which an agent works moves ten times a second.
+ */
+export const sceneToken = ({ active, elements }: Omit<Scene, 'windows'>): string => {
   const parts = [
     active?.id ?? '-',
     active?.title ?? '',
-    ...windows.map(({ id, title }) => `${id}\x01${title}`),
     ...elements.map(
       ({ role, name, x, y, w, h, enabled }) => `${role}\x01${name}\x01${x},${y},${w},${h}\x01${+enabled}`,
     ),

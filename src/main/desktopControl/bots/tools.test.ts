@@ -154,6 +154,7 @@ test('a control is clicked only while the screen is as it was read, and its name
   const { screen, screenToken, windowCount } = await ada.use('elements');
   expect([screen.match(/<\/desktop_screen/g).length, windowCount]).toEqual([1, 2]);
   expect(await ada.use('click', { element: 7, screenToken })).toMatchObject({ code: 'desktop/bad-args' });
+  driver.mutate((windows) => (windows.find(({ id }) => id === 'calc')!.title = 'Copying 43 %')); // lies behind
   expect(await ada.use('click', { element: 1, screenToken })).toEqual({ ok: true }); // opens another window
   expect(await ada.use('click', { element: 1, screenToken })).toMatchObject({ code: 'desktop/stale-screen' });
   expect(did('click')).toMatchObject([{ hit: 'New note' }]);
@@ -162,7 +163,7 @@ test('a control is clicked only while the screen is as it was read, and its name
     { target: 'element #1', ok: true },
     { target: 'element #1', ok: false },
   ]);
-  expect(sceneToken({ active: null, windows: [], elements: [] })).toBe('2-jd8f2m');
+  expect(sceneToken({ active: null, elements: [] })).toBe('2-jd8f2m');
 });
 
 test('the strip shows the bot that acted last, and goes when that one is stopped', async () => {

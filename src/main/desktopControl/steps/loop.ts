@@ -72,6 +72,9 @@ const act = ({ service, agent }: StepCall, scene: Scene, action: Step['action'],
   return agent.clickFound(find, 'left', false);
 };
 
+/** Changes with all that a step can bring about, such as a window that opens behind. */
+const traceOf = (scene: Scene) => [sceneToken(scene), ...scene.windows.map(({ id }) => id)].join();
+
 /** Null when it was done. */
 const perform = async (call: StepCall, scene: Scene, action: Step['action'], index: number): Promise<Stop | null> => {
   const words = WORDS[action];
@@ -123,7 +126,7 @@ export const runDesktopStepLoop = async (call: StepCall, port: OvixPort | null, 
     scene = await readScene(call.service);
     if (stop) return stop;
 
-    const step = { action: plan.kind, index: plan.index, changed: sceneToken(scene) !== sceneToken(before) };
+    const step = { action: plan.kind, index: plan.index, changed: traceOf(scene) !== traceOf(before) };
     history.push(desktopHistoryLine(steps.push(step), step, before));
     const unchanged = steps.length - 1 - steps.findLastIndex(({ changed }) => changed);
     if (unchanged < DESKTOP_STEP_MAX_UNCHANGED) return null;
