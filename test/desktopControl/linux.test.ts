@@ -38,6 +38,17 @@ bus.register_object("/org/gnome/ScreenSaver", known.interfaces[0], answer)
 Gio.bus_own_name_on_connection(bus, "org.gnome.Shell.ScreenShield", 0)
 GLib.MainLoop().run()
 `;
+/** Presses a key of the screen's own keyboard (7). xdotool's letters come from another. */
+const HAND = `
+import ctypes
+x, xi, xtest = (ctypes.CDLL(f"lib{name}.so.6") for name in ("X11", "Xi", "Xtst"))
+x.XOpenDisplay.restype = xi.XOpenDevice.restype = ctypes.c_void_p
+display = ctypes.c_void_p(x.XOpenDisplay(None))
+keyboard = ctypes.c_void_p(xi.XOpenDevice(display, ctypes.c_ulong(7)))
+for is_down in (1, 0):
+    xtest.XTestFakeDeviceKeyEvent(display, keyboard, 50, is_down, None, 0, ctypes.c_ulong(0))
+x.XSync(display, 0)
+`;
 
 describe.skipIf(lacks('desktop'))('on X11', () => {
   let desktop: Awaited<ReturnType<typeof openDesktop>>;
@@ -116,8 +127,12 @@ describe.skipIf(lacks('desktop'))('on X11', () => {
     expect(await service.typingPauses(() => true)).toEqual({ ok: true, hasWaited: true });
     expect(isTyping).toBe(false);
     await typing;
+    const begun = Date.now();
     await driver.type('b');
-    expect(await driver.typedAt()).toBe(0);
+    expect(await driver.typedAt()).toBeLessThan(begun);
+    await desktop.run('python3', '-I', '-c', HAND);
+    await driver.type('b');
+    expect(await driver.typedAt()).toBeGreaterThan(begun); // our own key hides no other
   });
 
   test('what the person does beside gets neither clicks nor keys', async () => {

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { aMission, testTools } from '../mcp/kit/testing.ts';
 import { desktopTools } from '../mcp/tools/desktop.ts';
 import { FakeDesktopDriver } from './drivers/fake.ts';
@@ -69,10 +69,39 @@ test('a click and a change of window wait for the person, and are not made in a 
   Object.assign(driver, { typedAt: async () => ((mission.status = 'paused'), 0) });
   expect(await click()).toMatchObject({ code: 'MISSION_PAUSED' });
   mission.status = 'running';
+  Object.assign(driver, { typedAt: async () => 0 });
   const send = driver.type.bind(driver);
   driver.type = (text) => send(text).finally(() => (mission.status = 'paused'));
   expect(await type()).toMatchObject({ code: 'MISSION_PAUSED', message: expect.stringContaining('2 of 4') });
   expect(did('click')).toEqual([]);
+});
+
+test("the maestro is told once of each time that the person's letters may have got into its text", async () => {
+  const { driver, call, type, did } = setUp();
+  const theirs = { ok: false, message: expect.stringContaining('letters of theirs') };
+  let typedAt = Date.now() - 3000; // elsewhere
+  Object.assign(driver, { typedAt: async () => typedAt });
+  await call('desktop_window_activate', { target: 'calc' });
+  expect(await type()).toEqual({ ok: true });
+  typedAt = Date.now() - 2990;
+  await driver.activateWindow('notes');
+  await call('desktop_window_activate', { target: 'calc' });
+  expect(await type()).toEqual({ ok: true });
+
+  const send = driver.type.bind(driver);
+  driver.type = (text) => send(text).finally(() => (typedAt = Date.now() + 1));
+  expect(await type()).toMatchObject({ ...theirs, message: expect.stringContaining('after 2 of 4') });
+  driver.type = send;
+  typedAt -= 3000;
+  expect(await type()).toEqual({ ok: true });
+  const { length } = did('type');
+  vi.useFakeTimers({ now: Date.now() + 10_000, toFake: ['Date'] });
+  onTestFinished(() => void vi.useRealTimers());
+  typedAt = Date.now() - 3000; // into the window that the maestro has left in front
+  await call('desktop_windows');
+  expect(await call('desktop_press', { combo: 'enter' })).toMatchObject(theirs);
+  expect([did('type').length, did('press')]).toEqual([length, []]);
+  expect(await call('desktop_press', { combo: 'enter' })).toEqual({ ok: true });
 });
 
 test.each([

@@ -17,6 +17,8 @@ export interface Seen {
   window?: string | null;
   /** On the last picture, for an agent that can't see it: its clicks go by that one, and its keys don't. */
   picture?: string | null;
+  /** No letter that the person has typed into the window since then is unknown to the agent. */
+  knowsTextUntil?: number;
 }
 
 export interface AgentCall {
@@ -49,6 +51,9 @@ const TURNED: Refusal = {
     'Another window may have come to the front since you looked last, and lie above that point. Nothing was clicked: look again.',
 };
 
+const THEIR_LETTERS =
+  'The user has typed meanwhile, so letters of theirs may be in the text of your window. Look at it, and mend it before you go on.';
+
 /** Lives for one call; `seen` outlives it. */
 export class DesktopAgent {
   readonly #service: DesktopControlService;
@@ -63,7 +68,9 @@ export class DesktopAgent {
 
   /** It is told which window is in front, and may press keys there. */
   sees(front: string | null): void {
-    if (!this.#call.signal?.aborted) this.#seen.window = front;
+    if (this.#call.signal?.aborted) return;
+    if (front !== this.#seen.window) this.#seen.knowsTextUntil = Date.now();
+    this.#seen.window = front;
   }
 
   async #front(): Promise<string | null> {
@@ -81,9 +88,11 @@ export class DesktopAgent {
 
   async screenshot() {
     const front = await this.#front(); // before the picture, which may show another then, but never unseen
+    const taken = Date.now();
     const shot = await this.#service.screenshot();
     if (!shot.ok || this.#call.signal?.aborted) return shot;
-    this.#seen[this.#call.isBlind ? 'picture' : 'window'] = front;
+    if (this.#call.isBlind) this.#seen.picture = front;
+    else Object.assign(this.#seen, { window: front, knowsTextUntil: taken });
     return shot;
   }
 
@@ -132,8 +141,10 @@ export class DesktopAgent {
 
   activate(target: string, { byTitle = false } = {}): Promise<Answer> {
     return this.#onceTypingPauses(async () => {
+      const front = await this.#front();
       const turned = await this.#service.activateWindow(target, { byTitle });
       if (!turned.ok) return turned;
+      if (front !== turned.id) this.#seen.knowsTextUntil = Date.now(); // what they typed until then went elsewhere
       this.#seen.window = turned.id;
       delete this.#seen.picture; // a click may follow it by the same one
       return { ok: true };
@@ -155,11 +166,33 @@ export class DesktopAgent {
     return this.#onceAllowed(() => this.#service.scroll(dx, dy));
   }
 
+  /** The person's letters go where the agent's keys do: into its window, from when that came to the front. */
+  #sendKeys(send: (into: string | null) => Promise<Answer>, combo?: string): Promise<Answer> {
+    return this.#onceAllowed(async () => {
+      const { window = null, knowsTextUntil = 0 } = this.#seen;
+      const hasTyped = await this.#service.hasTypedSince(knowsTextUntil);
+      if (!hasTyped || (await this.#front()) !== window) return this.#call.refusal() ?? send(window);
+      return this.#onceTypingPauses(async () => this.#tellOfLetters('No key was pressed.'));
+    }, combo);
+  }
+
+  #tellOfLetters(whatWasDone: string): Refusal {
+    this.#seen.knowsTextUntil = Date.now();
+    return { ok: false, code: 'DESKTOP_FAILED', message: `${whatWasDone} ${THEIR_LETTERS}` };
+  }
+
   type(text: string): Promise<Answer> {
-    return this.#onceAllowed(() => this.#service.type(text, this.#seen.window ?? null, () => !this.#call.refusal()));
+    return this.#sendKeys(async (into) => {
+      const begun = Date.now();
+      const isAlone = async () => !(await this.#service.hasTypedSince(begun));
+      const goesOn = async (done: number) => (done === 0 || (await isAlone())) && !this.#call.refusal();
+      const typed = await this.#service.type(text, into, goesOn);
+      if (await isAlone()) return typed;
+      return this.#tellOfLetters(typed.ok ? 'All was typed.' : typed.message);
+    });
   }
 
   press(combo: string): Promise<Answer> {
-    return this.#onceAllowed(() => this.#service.press(combo, this.#seen.window ?? null), combo);
+    return this.#sendKeys((into) => this.#service.press(combo, into), combo);
   }
 }

@@ -117,6 +117,10 @@ export class DesktopControlService {
     });
   }
 
+  async hasTypedSince(then: number): Promise<boolean> {
+    return ((await this.#driver.typedAt?.().catch(() => 0)) ?? 0) > then;
+  }
+
   move(x: number, y: number) {
     return guard(async () => {
       await this.makeWay(x, y);
@@ -132,13 +136,13 @@ export class DesktopControlService {
   }
 
   /** Types in pieces, and asks before each whether to go on: a program that is ended in mid-text leaves a key down. */
-  type(text: string, into?: InputTarget, goesOn: () => boolean = () => true) {
+  type(text: string, into?: InputTarget, goesOn: (done: number) => boolean | Promise<boolean> = () => true) {
     return guard(async () => {
       const characters = text.match(/\r\n|./gsu) ?? [];
       const piece = this.#driver.typingPiece ?? characters.length;
       const stoppedAfter = (done: number) => `Typing was stopped after ${done} of ${characters.length} characters.`;
       for (let done = 0; done < characters.length; done += piece) {
-        if (this.#isClosed || !goesOn()) throw new DesktopError('DESKTOP_FAILED', stoppedAfter(done));
+        if (this.#isClosed || !(await goesOn(done))) throw new DesktopError('DESKTOP_FAILED', stoppedAfter(done));
         const typing = this.#driver.type(characters.slice(done, done + piece).join(''), into);
         await this.#sent(typing, stoppedAfter, done);
       }

@@ -247,8 +247,9 @@ export class LinuxDesktopDriver implements DesktopDriver {
 
   async typedAt(): Promise<number> {
     if (this.#session !== 'x11') return 0; // of Wayland's keys, X knows some
-    const at = Number(await this.#ask(systemPython(), '-I', LAST_KEY_SCRIPT));
-    return at > this.#ownKeyAt ? at : 0;
+    const answer = await this.#ask(systemPython(), '-I', LAST_KEY_SCRIPT);
+    const [byHand = 0, byAnyone = 0] = answer.split(' ').map(Number);
+    return Math.max(byHand, byAnyone > this.#ownKeyAt ? byAnyone : 0);
   }
 
   async type(text: string, into?: InputTarget) {
