@@ -216,6 +216,16 @@ describe.skipIf(lacks('desktop'))('on X11', () => {
     onTestFinished(() => void process.kill(desktop.programPid, 'SIGCONT'));
     expect((await readScene(service)).elementsUnavailable).toContain(`(process ${desktop.programPid}) does not answer`);
   });
+
+  // LibreOffice crashes, with unsaved text, when it has closed a document while no lister was there, and then one comes.
+  test('one lister of controls stays while a program runs that it has looked into, and ends with it', async () => {
+    const listers = () => desktop.run('pgrep', '-P', process.pid, '-f', '/elements.py').catch(() => '');
+    const looks = [0, 1].map(async () => (await readScene(service)).elements.length);
+    expect(await Promise.all(looks)).toEqual([4, 4]);
+    expect(await listers()).toMatch(/^\d+\n?$/);
+    process.kill(desktop.programPid, 'SIGKILL');
+    await expect.poll(listers, soon).toBe('');
+  });
 });
 
 test.each([

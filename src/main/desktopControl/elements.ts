@@ -42,14 +42,16 @@ const elementOf = (item: Record<string, unknown>): DesktopElement => ({
   credential: item.password === true || /password|secure/i.test(textOf(item.role)),
 });
 
-/** A list of them, or one with the mark that it is not complete. */
 export const parseRawElements = (json: string): DesktopControls => {
-  let raw;
   try {
-    raw = JSON.parse(json);
+    return controlsFrom(JSON.parse(json));
   } catch {
     return { elements: [], isCut: false };
   }
+};
+
+/** From a list of them, or from one with the mark that it is not complete. */
+export const controlsFrom = (raw: any): DesktopControls => {
   const items: unknown[] = [raw?.elements ?? raw].flat();
   const elements = items
     .map((item) => elementOf(Object(item)))

@@ -94,7 +94,8 @@ export class WaylandDesktopDriver extends LinuxDesktopDriver implements DesktopD
     });
   }
 
-  close(): void {
+  override close(): void {
+    super.close();
     this.#portal.close();
   }
 }

@@ -1,4 +1,4 @@
-/** Starts `helper.py` when it is first needed, and again after it has ended, and speaks JSON lines with it. */
+/** Starts a helper in Python when it is first needed, and again after it has ended, and speaks JSON lines with it. */
 import { spawn, type ChildProcessByStdio } from 'node:child_process';
 import { createInterface } from 'node:readline';
 import type { Readable, Writable } from 'node:stream';
@@ -8,12 +8,16 @@ import { systemPython } from '../drivers/linux/session.ts';
 
 const PORTAL_HELPER_SCRIPT = fileURLToPath(new URL('./helper.py', import.meta.url));
 
-type HelperFailure = { ok: false; code: 'denied' | 'failed' | 'no-session' | 'unavailable'; message?: string };
+type HelperFailure = {
+  ok: false;
+  code: 'denied' | 'failed' | 'no-session' | 'refused' | 'unavailable';
+  message?: string;
+};
 export type HelperReply = ({ ok: true } & JsonObject) | HelperFailure;
 type HelperProcess = ChildProcessByStdio<Writable, Readable, null>;
 
-export const startHelper = (env: NodeJS.ProcessEnv): HelperProcess =>
-  spawn(systemPython(), ['-I', '-u', PORTAL_HELPER_SCRIPT], { env, stdio: ['pipe', 'pipe', 'ignore'] });
+export const startHelper = (env: NodeJS.ProcessEnv, script = PORTAL_HELPER_SCRIPT): HelperProcess =>
+  spawn(systemPython(), ['-I', '-u', script], { env, stdio: ['pipe', 'pipe', 'ignore'] });
 
 interface Helper {
   child?: HelperProcess;

@@ -1,6 +1,7 @@
 /** xdotool where there is an X display, ydotool and wtype on pure Wayland. No shell ever sees an agent's text. */
 import { stat } from 'node:fs/promises';
 import { PassThrough } from 'node:stream';
+import { setTimeout as wait } from 'node:timers/promises';
 import { fileURLToPath } from 'node:url';
 import { resolveOnPath } from '../../../common/program.ts';
 import { run, type RunOptions, type RunResult } from '../../../common/run.ts';
@@ -13,7 +14,8 @@ import {
   OtherWindowError,
   type SessionType,
 } from '../../contract.ts';
-import { MAX_DESKTOP_ELEMENTS, parseRawElements } from '../../elements.ts';
+import { controlsFrom, MAX_DESKTOP_ELEMENTS } from '../../elements.ts';
+import { HelperTransport, startHelper } from '../../portal/transport.ts';
 import { keyOfAscii, toWtypeArgs, toXdoKey, unknownKey } from './keys.ts';
 import { detectSession, shotToolsFor, systemPython } from './session.ts';
 import {
@@ -27,7 +29,7 @@ import {
   withXdotool,
 } from './xdotool.ts';
 
-const ATSPI_SCRIPT = fileURLToPath(new URL('./elements.py', import.meta.url));
+const ELEMENTS_SCRIPT = fileURLToPath(new URL('./elements.py', import.meta.url));
 const LAST_KEY_SCRIPT = fileURLToPath(new URL('./lastKey.py', import.meta.url));
 const LETTERS_SCRIPT = fileURLToPath(new URL('./letters.py', import.meta.url));
 const TRIM_SCRIPT = fileURLToPath(new URL('./trim.py', import.meta.url));
@@ -35,9 +37,8 @@ const UNFOCUSED_SCRIPT = fileURLToPath(new URL('./unfocused.py', import.meta.url
 const WINDOW_SCRIPT = fileURLToPath(new URL('./windowAt.py', import.meta.url));
 /** A timer's limit: 25 days. */
 const LONGEST_MS = 2 ** 31 - 1;
-/** What the script for the controls ends with. */
-const NO_BINDINGS = 3;
-const REFUSED = 4;
+/** It needs ten for a window that hangs halfway, and answers one question after the other. */
+const LIST_MS = 20_000;
 const XDO_BUTTON = { left: 1, middle: 2, right: 3 };
 const YDO_BUTTON = { left: '0xC0', right: '0xC1', middle: '0xC2' };
 const MAX_NOTCHES = 50;
@@ -69,11 +70,13 @@ export class LinuxDesktopDriver implements DesktopDriver {
   readonly #binCache = new Set<string>();
   /** When we last pressed a key. */
   #ownKeyAt = 0;
+  readonly #lister: HelperTransport;
 
   constructor(env: NodeJS.ProcessEnv) {
     this.#env = { ...env, LC_ALL: 'C.UTF-8' }; // the answers of its programs are read
     this.#session = detectSession(env);
     this.#usesX = this.#session === 'x11' || this.#session === 'xwayland';
+    this.#lister = new HelperTransport(() => startHelper(this.#env, ELEMENTS_SCRIPT));
   }
 
   async #has(program: string): Promise<boolean> {
@@ -473,16 +476,23 @@ export class LinuxDesktopDriver implements DesktopDriver {
         'A Wayland window does not tell where on the screen its controls are. Take a screenshot and click by coordinates.',
       );
     }
-    const options = { input: JSON.stringify(window), timeoutMs: 10_000, maxOutputBytes: 4 * 1024 * 1024 };
-    const result = await this.#run(systemPython(), ['-I', ATSPI_SCRIPT, MAX_DESKTOP_ELEMENTS], options);
-    if (result.ok) return parseRawElements(result.stdout);
-    if (result.ended === 'notStarted' || result.code === NO_BINDINGS) {
+    const listing = this.#lister.request('list', { ...window, limit: MAX_DESKTOP_ELEMENTS });
+    const reply = await Promise.race([listing, wait(LIST_MS, null, { ref: false })]);
+    if (reply?.ok) return controlsFrom(reply);
+    if (reply?.code === 'unavailable') {
       throw unavailable(
         'Accessibility elements need AT-SPI via python3-gi (`sudo apt install python3-gi gir1.2-atspi-2.0`) and the accessibility bus enabled. Work at window level with desktop_screenshot meanwhile.',
       );
     }
-    const reason = firstLine(result.stderr).slice(0, 200);
-    if (result.code === REFUSED) throw new DesktopError('DESKTOP_FAILED', reason);
-    throw new DesktopError('DESKTOP_FAILED', `AT-SPI enumeration failed${reason && `: ${reason}`}.`);
+    if (!reply) this.#lister.close(); // the next look gets another
+    const reason = firstLine(reply?.message ?? 'no answer').slice(0, 200);
+    throw new DesktopError(
+      'DESKTOP_FAILED',
+      reply?.code === 'refused' ? reason : `AT-SPI enumeration failed: ${reason}.`,
+    );
+  }
+
+  close() {
+    this.#lister.close();
   }
 }

@@ -1,20 +1,28 @@
 """
-Prints the controls of a window as JSON. Its title and process come as JSON on standard input. Without a title, it is the
-active window.
+Lists the controls of windows. Each line on standard input asks for one, as JSON: a number, the title of the window, its
+process, and how many controls at most. Without a title, it is the active window.
+It stays while a program runs that it has looked into: LibreOffice crashes when it has closed a document while nobody was
+there who looks, and then somebody comes.
 """
 import json
+import os
 import sys
 import time
+
+
+def tell(**message):
+    print(json.dumps(message), flush=True)
+
 
 try:
     import gi
 
     gi.require_version("Atspi", "2.0")
-    from gi.repository import Atspi
-except (ImportError, ValueError):
-    sys.exit(3)  # the driver says what to install
+    from gi.repository import Atspi, GLib
+except (ImportError, ValueError) as error:
+    tell(event="fatal", message=str(error))  # the driver says what to install
+    sys.exit()
 
-LIMIT = int(sys.argv[1])
 MAX_DEPTH = 14
 CONTROLS_SECONDS = 6
 ROWS_SECONDS = 2
@@ -25,10 +33,8 @@ LISTS = {"list", "list box", "table", "tree", "tree table"}
 HOLDERS = {"filler", "panel", "scroll pane", "separator", "split pane", "viewport"}
 
 
-def refuse(reason):
-    """The reason is read by an agent."""
-    print(reason, file=sys.stderr)
-    sys.exit(4)
+class Refusal(Exception):
+    """Its text is read by an agent."""
 
 
 def program_of(node):
@@ -52,12 +58,14 @@ def children(node, first=0):
 
 def pick_frame(title, pid):
     applications = list(children(Atspi.get_desktop(0)))
+    if not applications:
+        loop.quit()  # the bus may have been started anew, and only another one of this program would find it
     own = [one for one in applications if one.get_process_id() == pid]
     # A program in a sandbox has another number out here. Then all are asked, and those that hang passed over.
     Atspi.set_timeout(2000 if own else 500, 0)
     answering = [one for one in own or applications if one.get_child_count() >= 0]
     if own and not answering:
-        refuse(f"The program {program_of(own[0])} does not answer, so its controls cannot be listed.")
+        raise Refusal(f"The program {program_of(own[0])} does not answer, so its controls cannot be listed.")
     fitting = []
     for application in answering:
         for frame in children(application):
@@ -73,7 +81,7 @@ def pick_frame(title, pid):
     best = max((one[:2] for one in fitting), default=None)
     frames = [one[2] for one in fitting if one[:2] == best]
     if len(frames) > 1:
-        refuse("Several windows have this title and cannot be told apart, so no controls are listed.")
+        raise Refusal("Several windows have this title and cannot be told apart, so no controls are listed.")
     return frames[0] if frames else None
 
 
@@ -92,7 +100,8 @@ def first_in_view(rows, box):
 
 
 class Listing:
-    def __init__(self):
+    def __init__(self, limit):
+        self.limit = limit
         self.elements = []
         self.is_cut = False
         self.lists = []
@@ -109,7 +118,7 @@ class Listing:
         if depth > MAX_DEPTH:
             return
         for node in children(parent, first):
-            if len(self.elements) >= LIMIT or time.monotonic() > self.end:
+            if len(self.elements) >= self.limit or time.monotonic() > self.end:
                 self.is_cut = True
                 return
             try:
@@ -142,9 +151,50 @@ class Listing:
                 self.walk(node, depth + 1)
 
 
-window = json.load(sys.stdin)
-listing = Listing()
-frame = pick_frame(window["title"], window["pid"])
-if frame:
-    listing.read(frame)
-print(json.dumps({"elements": listing.elements, "isCut": listing.is_cut}))
+looked_into = set()
+
+
+def stay_for(pid):
+    def leave(handle, _):
+        os.close(handle)
+        looked_into.discard(pid)
+        if not looked_into:
+            loop.quit()
+        return False
+
+    if pid not in looked_into:
+        GLib.io_add_watch(os.pidfd_open(pid), GLib.PRIORITY_DEFAULT, GLib.IO_IN, leave)
+        looked_into.add(pid)
+
+
+def answer(request):
+    listing = Listing(request["limit"])
+    try:
+        frame = pick_frame(request["title"], request["pid"])
+        if frame:
+            stay_for(frame.get_process_id())
+            listing.read(frame)
+        tell(id=request["id"], ok=True, elements=listing.elements, isCut=listing.is_cut)
+    except Refusal as refusal:
+        tell(id=request["id"], ok=False, code="refused", message=str(refusal))
+    except Exception as error:
+        tell(id=request["id"], ok=False, code="failed", message=str(error))
+        loop.quit()
+
+
+requests = open(0, "rb", buffering=0)  # what it has read ahead would wake nobody
+
+
+def read(*_):
+    line = requests.readline()
+    if line:
+        answer(json.loads(line))
+    else:
+        loop.quit()
+    return bool(line)
+
+
+loop = GLib.MainLoop()  # it also takes in what programs tell unasked, which would else pile up
+GLib.io_add_watch(0, GLib.PRIORITY_DEFAULT, GLib.IO_IN | GLib.IO_HUP | GLib.IO_ERR, read)
+tell(event="ready")
+loop.run()
