@@ -1,6 +1,6 @@
 /** The Linux driver on a real X display, judged by what a real program gets. */
 import { spawn } from 'node:child_process';
-import { mkdtempSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
@@ -94,6 +94,7 @@ describe.skipIf(lacks('desktop'))('on X11', () => {
     onTestFinished(() => rmSync(folder, { recursive: true }));
     const failsOnce = `[ "$1" = search ] && mkdir ${folder}/failed && { echo "X Error of failed request: BadWindow" >&2; exit 1; }`;
     writeFileSync(`${folder}/xdotool`, `#!/bin/sh\n${failsOnce}\nexec /usr/bin/xdotool "$@"\n`, { mode: 0o755 });
+    symlinkSync('/bin/false', `${folder}/xprop`); // the window manager has no list
     const driver = new LinuxDesktopDriver({ ...desktop.env, PATH: `${folder}:/usr/bin:/bin` });
     expect(await driver.listWindows()).toContainEqual({ id: desktop.notesId, title: 'Notes' });
   });
@@ -117,6 +118,25 @@ describe.skipIf(lacks('desktop'))('on X11', () => {
       .toEqual({ text: TEXT, clicks: ['New note', 'New note'], keys: ['ctrl+slash', 'ctrl+s'] });
     const { elements } = await readScene(service);
     expect(elements.filter(({ credential }) => credential)).toMatchObject([{ name: 'Password', role: 'textfield' }]);
+  });
+
+  test('questions and menus give their own controls, and a minimised window is still listed', async () => {
+    const { notesId, xdotool } = desktop;
+    const listed = async () => (await readScene(service)).elements.map(({ name }) => name);
+    await service.activateWindow(notesId);
+    await expect.poll(listed, soon).toContain('New note');
+    await xdotool('key', 'F2');
+    await expect.poll(listed, soon).toContain('Keep');
+    expect(await listed()).not.toContain('New note');
+    await xdotool('key', 'Escape');
+    await click('Body');
+    await xdotool('click', 3);
+    await expect.poll(listed, soon).toContain('Paste');
+    await xdotool('key', 'Escape');
+    await xdotool('windowminimize', '--sync', notesId);
+    expect((await readScene(service)).windows).toContainEqual({ id: notesId, title: 'Notes' });
+    await service.activateWindow(notesId);
+    await expect.poll(listed, soon).toContain('New note');
   });
 
   test('a window comes to the front when the person has paused, whatever we type ourselves', async () => {

@@ -108,7 +108,7 @@ export interface DesktopDriver {
   /** A picture by the desktop itself, tried before `screenshot`. Null where it offers none. */
   capture?(pathPng: string): Promise<{ region?: ScreenArea } | null>;
   screenshot(pathPng: string): Promise<void>;
-  /** All visible windows that have a title. */
+  /** All windows that have a title; minimised ones where the desktop tells of them. */
   listWindows(): Promise<DesktopWindow[]>;
   activeWindow?(): Promise<DesktopWindow | null>;
   /** The id is one that `listWindows` has just given. */

@@ -50,7 +50,17 @@ body.get_buffer().connect("changed", lambda buffer: tell(text=buffer.props.text)
 box.add(body)
 
 
+def ask():
+    """It bears the title of the window behind, as many do, and has another name among the controls."""
+    question = Gtk.MessageDialog(transient_for=window, title="Notes", text="Save changes?", modal=True)
+    question.add_buttons("Keep", Gtk.ResponseType.YES)
+    question.connect("response", lambda *_: question.destroy())
+    question.show()
+
+
 def on_key(_, event):
+    if event.keyval == Gdk.KEY_F2:
+        ask()
     if event.state & Gdk.ModifierType.CONTROL_MASK:
         tell(key="ctrl+" + Gdk.keyval_name(event.keyval))
 

@@ -422,9 +422,8 @@ export class LinuxDesktopDriver implements DesktopDriver {
 
   async listWindows() {
     await this.#requireXdotool();
-    const [visible, clients] = await Promise.all([this.#searchWindows(), this.#clients()]);
-    // In the manager's order, which stays as it is when another window comes to the front.
-    const ids = clients ? [...clients].filter((id) => visible.includes(id)) : visible;
+    // The manager also knows those that are minimised, and its order stays when another window comes to the front.
+    const ids = [...((await this.#clients()) ?? (await this.#searchWindows()))];
     if (ids.length === 0) return [];
     let titles = (await this.#ask('xdotool', ...ids.flatMap((id) => ['getwindowname', id]))).split('\n').slice(0, -1);
     // A window has just closed, or a title has several lines.

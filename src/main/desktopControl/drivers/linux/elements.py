@@ -26,6 +26,7 @@ except (ImportError, ValueError) as error:
 MAX_DEPTH = 14
 CONTROLS_SECONDS = 6
 ROWS_SECONDS = 2
+TURN_LOOKS, TURN_SECONDS = 5, 0.1
 SHOWING, SENSITIVE, ACTIVE = Atspi.StateType.SHOWING, Atspi.StateType.SENSITIVE, Atspi.StateType.ACTIVE
 # They hold any number of rows, and call those showing that are scrolled out of view.
 LISTS = {"list", "list box", "table", "tree", "tree table"}
@@ -56,6 +57,16 @@ def children(node, first=0):
             continue  # it has gone meanwhile
 
 
+def frames_of(applications):
+    """Whether each is active, its name, and the frame."""
+    for application in applications:
+        for frame in children(application):
+            try:
+                yield frame.get_state_set().contains(ACTIVE), frame.get_name() or "", frame
+            except Exception:
+                continue
+
+
 def pick_frame(title, pid):
     applications = list(children(Atspi.get_desktop(0)))
     if not applications:
@@ -66,23 +77,20 @@ def pick_frame(title, pid):
     answering = [one for one in own or applications if one.get_child_count() >= 0]
     if own and not answering:
         raise Refusal(f"The program {program_of(own[0])} does not answer, so its controls cannot be listed.")
-    fitting = []
-    for application in answering:
-        for frame in children(application):
-            try:
-                is_active = frame.get_state_set().contains(ACTIVE)
-                name = frame.get_name() or ""
-            except Exception:
-                continue
-            if title in name:
-                fitting.append((is_active, name == title, frame))
-    if not own:
-        fitting = [one for one in fitting if one[0]]  # another program's may have the same title
-    best = max((one[:2] for one in fitting), default=None)
-    frames = [one[2] for one in fitting if one[:2] == best]
-    if len(frames) > 1:
+    for _ in range(TURN_LOOKS):
+        frames = list(frames_of(answering))
+        active = [one for one in frames if one[0]]
+        titled = [one for one in frames if title in one[1]]
+        fitting = [one for one in titled if one[0]]
+        if fitting or not own or not active or not titled:
+            break
+        time.sleep(TURN_SECONDS)  # the program may not know yet which of its windows is in front
+    # A question or a menu has another name here than on the screen. Another program's window may have the same title.
+    fitting = fitting or (own and (active[-1:] or titled))
+    fitting = [one for one in fitting if one[1] == title] or fitting
+    if len(fitting) > 1:
         raise Refusal("Several windows have this title and cannot be told apart, so no controls are listed.")
-    return frames[0] if frames else None
+    return fitting[0][2] if fitting else None
 
 
 def first_in_view(rows, box):
