@@ -6,6 +6,7 @@ there who looks, and then somebody comes.
 """
 import json
 import os
+import signal
 import sys
 import time
 
@@ -26,6 +27,7 @@ except (ImportError, ValueError) as error:
 MAX_DEPTH = 14
 CONTROLS_SECONDS = 6
 ROWS_SECONDS = 2
+STUCK_SECONDS = 15
 TURN_LOOKS, TURN_SECONDS = 5, 0.1
 SHOWING, SENSITIVE, ACTIVE = Atspi.StateType.SHOWING, Atspi.StateType.SENSITIVE, Atspi.StateType.ACTIVE
 # They hold any number of rows, and call those showing that are scrolled out of view.
@@ -196,7 +198,9 @@ requests = open(0, "rb", buffering=0)  # what it has read ahead would wake nobod
 def read(*_):
     line = requests.readline()
     if line:
+        signal.alarm(STUCK_SECONDS)  # ends this program, which would else outlive the app
         answer(json.loads(line))
+        signal.alarm(0)
     else:
         loop.quit()
     return bool(line)
