@@ -26,7 +26,7 @@ interface Helper {
   pending: Map<unknown, (reply: HelperReply) => void>;
 }
 
-const EXITED: HelperFailure = { ok: false, code: 'failed', message: 'the portal helper exited' };
+export const EXITED: HelperFailure = { ok: false, code: 'failed', message: 'the portal helper exited' };
 
 export class HelperTransport {
   readonly #start: () => HelperProcess;

@@ -15,7 +15,7 @@ import {
   type SessionType,
 } from '../../contract.ts';
 import { controlsFrom, MAX_DESKTOP_ELEMENTS } from '../../elements.ts';
-import { HelperTransport, startHelper } from '../../portal/transport.ts';
+import { EXITED, HelperTransport, startHelper } from '../../portal/transport.ts';
 import { keyOfAscii, toWtypeArgs, toXdoKey, unknownKey } from './keys.ts';
 import { detectSession, shotToolsFor, systemPython } from './session.ts';
 import {
@@ -475,8 +475,10 @@ export class LinuxDesktopDriver implements DesktopDriver {
         'A Wayland window does not tell where on the screen its controls are. Take a screenshot and click by coordinates.',
       );
     }
-    const listing = this.#lister.request('list', { ...window, limit: MAX_DESKTOP_ELEMENTS });
-    const reply = await Promise.race([listing, wait(LIST_MS, null, { ref: false })]);
+    const end = wait(LIST_MS, null, { ref: false });
+    const list = () => Promise.race([this.#lister.request('list', { ...window, limit: MAX_DESKTOP_ELEMENTS }), end]);
+    let reply = await list();
+    if (reply === EXITED) reply = await list(); // it ends with the programs that it has looked into: maybe just now
     if (reply?.ok) return controlsFrom(reply);
     if (reply?.code === 'unavailable') {
       throw unavailable(

@@ -49,8 +49,10 @@ def program_of(node):
         return "of this window"
 
 
-def children(node, first=0):
+def children(node, first=0, is_over=lambda: False):
     for index in range(first, node.get_child_count()):
+        if is_over():  # asked before each, as a program that hangs takes seconds for each
+            return
         try:
             child = node.get_child_at_index(index)
             if child:
@@ -95,9 +97,11 @@ def pick_frame(title, pid):
     return fitting[0][2] if fitting else None
 
 
-def first_in_view(rows, box):
+def first_in_view(rows, box, is_over):
     """The number of the first row that can be seen. Above it may be the head of a table, which is no row."""
     for down in (4, 40, 80):
+        if is_over():
+            break
         try:
             found = rows.get_accessible_at_point(box.x + 8, box.y + down, Atspi.CoordType.SCREEN)
             while found and found.get_parent() != rows:
@@ -122,15 +126,19 @@ class Listing:
         self.walk(frame, 1)
         self.end = time.monotonic() + ROWS_SECONDS
         for rows, depth, view in self.lists:  # it grows by the lists within
-            self.walk(rows, depth, view, first_in_view(rows, view))
+            if self.is_over():
+                return
+            self.walk(rows, depth, view, first_in_view(rows, view, self.is_over))
+
+    def is_over(self):
+        is_over = len(self.elements) >= self.limit or time.monotonic() > self.end
+        self.is_cut = self.is_cut or is_over
+        return is_over
 
     def walk(self, parent, depth, view=None, first=0):
         if depth > MAX_DEPTH:
             return
-        for node in children(parent, first):
-            if len(self.elements) >= self.limit or time.monotonic() > self.end:
-                self.is_cut = True
-                return
+        for node in children(parent, first, self.is_over):
             try:
                 states = node.get_state_set()
                 if not states.contains(SHOWING):
