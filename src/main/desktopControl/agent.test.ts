@@ -91,8 +91,15 @@ test("the maestro is told once of each time that the person's letters may have g
   const send = driver.type.bind(driver);
   driver.type = (text) => send(text).finally(() => (typedAt = Date.now() + 1));
   expect(await type()).toMatchObject({ ...theirs, message: expect.stringContaining('after 2 of 4') });
-  driver.type = send;
   typedAt -= 3000;
+  driver.type = (text) => send(text).finally(() => ((typedAt = Date.now() + 1), driver.activateWindow('notes')));
+  const turned = { ...theirs, code: 'OTHER_WINDOW' }; // the person, with letters on the way
+  expect(await type()).toMatchObject(turned);
+  driver.type = send;
+  typedAt = Date.now() + 1;
+  expect(await type()).toMatchObject(turned);
+  typedAt -= 3000;
+  await call('desktop_window_activate', { target: 'calc' });
   expect(await type()).toEqual({ ok: true });
   const { length } = did('type');
   vi.useFakeTimers({ now: Date.now() + 10_000, toFake: ['Date'] });

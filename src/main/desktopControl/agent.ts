@@ -171,14 +171,21 @@ export class DesktopAgent {
     return this.#onceAllowed(async () => {
       const { window = null, knowsTextUntil = 0 } = this.#seen;
       const hasTyped = await this.#service.hasTypedSince(knowsTextUntil);
-      if (!hasTyped || (await this.#front()) !== window) return this.#call.refusal() ?? send(window);
-      return this.#onceTypingPauses(async () => this.#tellOfLetters('No key was pressed.'));
+      if (hasTyped && (await this.#front()) === window) {
+        return this.#onceTypingPauses(async () => this.#tellOfLetters('No key was pressed.'));
+      }
+      const sent = this.#call.refusal() ?? (await send(window));
+      if (!window || !hasTyped || sent.ok || sent.code !== 'OTHER_WINDOW') return sent;
+      // They may have typed there before they turned away.
+      return sent.message.includes(THEIR_LETTERS) ? sent : this.#tellOfLetters(sent.message);
     }, combo);
   }
 
-  #tellOfLetters(whatWasDone: string): Refusal {
+  async #tellOfLetters(whatWasDone: string): Promise<Refusal> {
     this.#seen.knowsTextUntil = Date.now();
-    return { ok: false, code: 'DESKTOP_FAILED', message: `${whatWasDone} ${THEIR_LETTERS}` };
+    const message = `${whatWasDone} ${THEIR_LETTERS}`;
+    if ((await this.#front()) === (this.#seen.window ?? null)) return { ok: false, code: 'DESKTOP_FAILED', message };
+    return { ok: false, code: 'OTHER_WINDOW', message: `${message} Another window is in front now.` };
   }
 
   type(text: string): Promise<Answer> {
