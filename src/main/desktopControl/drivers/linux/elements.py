@@ -180,9 +180,14 @@ def stay_for(pid):
             loop.quit()
         return False
 
-    if pid not in looked_into:
-        GLib.io_add_watch(os.pidfd_open(pid), GLib.PRIORITY_DEFAULT, GLib.IO_IN, leave)
-        looked_into.add(pid)
+    if pid in looked_into:
+        return
+    try:
+        handle = os.pidfd_open(pid)
+    except (AttributeError, OSError):
+        return  # before Python 3.9 and Linux 5.3 nobody tells of its end: this program stays until the app's
+    GLib.io_add_watch(handle, GLib.PRIORITY_DEFAULT, GLib.IO_IN, leave)
+    looked_into.add(pid)
 
 
 def answer(request):
