@@ -1,5 +1,5 @@
 /** What happens to the app in the middle of a day on which everything is in use; `killedDay.test.ts` kills it. */
-import { readdirSync, readFileSync, statSync } from 'node:fs';
+import { lstatSync, readdirSync, readFileSync, statSync } from 'node:fs';
 import { expect, onTestFinished, test } from 'vitest';
 import { startedIn } from '../support/agentsAtWork.ts';
 import { BRIDGE_TOKEN, PLUGIN_KEY, prepareDay, TOKENS } from '../support/fullDay.ts';
@@ -28,7 +28,7 @@ const enterSecrets = async (app: App, site: string) => {
 
 const filesIn = (folder: string) =>
   readdirSync(folder, { recursive: true, encoding: 'utf8' }).flatMap((name): [string, string][] => {
-    const file = statSync(`${folder}/${name}`, { throwIfNoEntry: false });
+    const file = lstatSync(`${folder}/${name}`, { throwIfNoEntry: false });
     return file?.isFile() ? [[name, readFileSync(`${folder}/${name}`, 'latin1')]] : [];
   });
 

@@ -18,6 +18,7 @@ import {
   readdirSync,
   readFileSync,
   rmSync,
+  statSync,
   symlinkSync,
   writeFileSync,
 } from 'node:fs';
@@ -99,7 +100,13 @@ const plainPath = (folder: string): string[] => {
   const isPlain = !AGENT_CLIS.some((name) => existsSync(`/usr/bin/${name}`));
   if (mkdirSync(tools, { recursive: true })) {
     const programs = new Map<string, string | undefined>();
-    if (!isPlain) for (const name of readdirSync('/usr/bin')) programs.set(name, `/usr/bin/${name}`);
+    if (!isPlain) {
+      for (const name of readdirSync('/usr/bin')) {
+        const file = `/usr/bin/${name}`;
+        // Not Debian’s X11, which leads back to the folder
+        if (statSync(file, { throwIfNoEntry: false })?.isFile()) programs.set(name, file);
+      }
+    }
     for (const name of ['npm', 'npx']) {
       programs.set(
         name,
@@ -306,7 +313,7 @@ export class App {
 
   /** All that can be read on the screen, terminals included. */
   text(): Promise<string> {
-    return this.evaluate('document.body.innerText.replaceAll("\\u00a0", " ")');
+    return this.evaluate('(document.body?.innerText ?? "").replaceAll("\\u00a0", " ")');
   }
 
   async sees(text: string, patience?: number): Promise<void> {

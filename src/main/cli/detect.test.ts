@@ -62,7 +62,7 @@ test('the advice names a command that the terminal of the person finds', async (
   const advice = async (terminalPath: string) =>
     (await detectClis({}, terminalPath)).slice(0, 2).map(({ setupHint }) => /`(.+)`/.exec(setupHint!)?.[1]);
   expect(await advice(bin)).toEqual(['claude', 'codex login']);
-  expect(await advice('/bin')).toEqual(['~/my\\ tools/bin/claude', '~/my\\ tools/bin/codex login']);
+  expect(await advice(home)).toEqual(['~/my\\ tools/bin/claude', '~/my\\ tools/bin/codex login']);
 });
 
 test('the trace changes with a new login, program or version, and with nothing else', async () => {
