@@ -26,7 +26,14 @@ export function AnnotationsDrawer(props: AnnotationsDrawerProps) {
         <h3>{t('browser.drawerTitle')}</h3>
         <span className="count">{annotations.length}</span>
         <span className="grow" />
-        <Button size="xs" variant={armed ? 'danger' : 'ghost'} disabled={isEmpty} onClick={press} onBlur={disarm}>
+        <Button
+          size="xs"
+          variant={armed ? 'danger' : 'ghost'}
+          className="pins-clear"
+          disabled={isEmpty}
+          onClick={press}
+          onBlur={disarm}
+        >
           {t(armed ? 'browser.clearConfirm' : 'browser.clear')}
         </Button>
         <Button size="xs" variant="primary" className="pins-send" disabled={isEmpty} onClick={onSend}>
