@@ -43,23 +43,22 @@ export function TreeCanvas({ tree, expanded, selected, rootLabel, onToggle, onSe
     observer.observe(element);
     return () => observer.disconnect();
   }, []);
-  const { cx, cy, svgH, sections, leaves, dividers, leafSide, open, rootChars } = useMemo(
+  const { cx, cy, svgH, treeTop, sections, leaves, dividers, leafSide, open, rootChars } = useMemo(
     () => layoutTree(tree, Math.max(320, width), Math.max(240, height), expanded, (name) => sectionLabel(t, name)),
     [tree, width, height, expanded, t],
   );
-  // It begins at the top. A long section makes the canvas taller: the tree stays where it was on the screen.
-  const scrolled = useRef(-Infinity);
-  const middle = cy - height / 2;
+  // Counted from the tree's top. A long section's facts reach above it: the tree stays where it was on the screen.
+  const scrolled = useRef(0);
   useLayoutEffect(() => {
-    scrolled.current = Math.max(scrolled.current, -middle);
-    box.current!.scrollTop = middle + scrolled.current;
-  }, [middle]);
+    box.current!.scrollTop = treeTop + scrolled.current;
+    scrolled.current = box.current!.scrollTop - treeTop;
+  }, [treeTop]);
 
   return (
     <div
       ref={box}
       className="h-full overflow-x-hidden overflow-y-auto"
-      onScroll={({ currentTarget }) => (scrolled.current = currentTarget.scrollTop - middle)}
+      onScroll={({ currentTarget }) => (scrolled.current = currentTarget.scrollTop - treeTop)}
     >
       {width > 0 && (
         <svg className="memory-tree" width={width} height={svgH} role="tree" aria-label={t('memory.title')}>

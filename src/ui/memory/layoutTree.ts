@@ -118,7 +118,8 @@ export const layoutTree = (
   const hasDividers = Boolean(open?.archivedCount);
   const total = LEAF_STEP * (open?.count ?? 0) + (hasDividers ? DIVIDER_H * groups.length : 0);
   const reach = Math.max(...boxes.map(({ y, h }) => Math.abs(y) + h));
-  const svgH = Math.max(height, total + 2 * PAD + 2 * ROOT_R, 2 * (reach + 8));
+  const treeH = Math.max(height, 2 * (reach + 8));
+  const svgH = Math.max(treeH, total + 2 * PAD + 2 * ROOT_R);
   const leafSide = open?.side ?? 1;
   const cx = width * (open ? (leafSide > 0 ? ASIDE : 1 - ASIDE) : 0.5);
   const cy = svgH / 2;
@@ -159,5 +160,7 @@ export const layoutTree = (
   }
   const besideName = boxes.filter((box) => isBeside(box, { y: ROOT_R + 12, h: 8 }));
   const rootChars = Math.min(28, ...besideName.map(({ x, w }) => Math.floor((2 * (Math.abs(x) - w)) / CAPTION_CHAR_W)));
-  return { cx, cy, svgH, sections, leaves, dividers, leafSide, open, rootChars };
+  /** Where the tree begins; the facts of a long section reach above it. */
+  const treeTop = (svgH - treeH) / 2;
+  return { cx, cy, svgH, treeTop, sections, leaves, dividers, leafSide, open, rootChars };
 };

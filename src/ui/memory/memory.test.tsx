@@ -56,3 +56,34 @@ test('a fact is read by keys alone; a past version is viewed and left, and a lat
   await screen.findByLabelText('Pitfalls (2)');
   expect(screen.queryByText('Back to present')).toBeNull();
 });
+
+test('the tree begins at its top, also once it has grown, and stays where the person has scrolled to', async () => {
+  vi.spyOn(HTMLElement.prototype, 'clientWidth', 'get').mockReturnValue(1000);
+  const treeWith = (count: number) =>
+    treeOf(...Array.from({ length: count }, (_, n): [string, string[]] => [`Section ${n}`, n === 1 ? facts : ['One']]));
+  const facts = Array.from({ length: 60 }, (_, n) => `Fact ${n}`);
+  let count = 3;
+  createFakeBridge({
+    replies: { 'projectMemory:read': () => treeWith(count), 'projectMemory:history': [] },
+  }).install();
+  useApp.getState().hydrate(sampleSnapshot);
+  render(<MemoryScreen />);
+  const box = (await screen.findByRole('tree')).parentElement!;
+  const growTo = async (next: number) => {
+    count = next;
+    fireEvent.click(screen.getByRole('button', { name: 'Refresh' }));
+    await screen.findByLabelText(`Section ${next - 1} (1)`);
+  };
+  await growTo(18);
+  expect(box.scrollTop).toBe(0);
+
+  box.scrollTop = 100;
+  fireEvent.scroll(box);
+  await growTo(24);
+  expect(box.scrollTop).toBe(100);
+
+  fireEvent.click(screen.getByLabelText('Section 1 (60)')); // its facts reach above the tree
+  expect(box.scrollTop).toBeGreaterThan(100);
+  fireEvent.click(screen.getByLabelText('Section 1 (60)'));
+  expect(box.scrollTop).toBe(100);
+});
