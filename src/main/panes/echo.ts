@@ -3,7 +3,6 @@ import type { Pane, PaneStatus } from '@halvek/shared/domain/pane';
 import type { PaneService, PaneSink, RunningPane } from './contract.ts';
 import { DEFAULT_SCROLLBACK_CAP_BYTES, ScrollbackBuffer } from './scrollback.ts';
 import { say } from './texts.ts';
-import { WordWrap } from './wordWrap.ts';
 
 const AMBER = '\x1b[38;5;214m';
 const WHITE = '\x1b[38;5;255m';
@@ -23,7 +22,6 @@ class Echo {
   readonly #paneId: string;
   readonly #sink: PaneSink;
   readonly #output = new ScrollbackBuffer(DEFAULT_SCROLLBACK_CAP_BYTES);
-  readonly #lines = new WordWrap();
 
   constructor(paneId: string, sink: PaneSink) {
     this.#paneId = paneId;
@@ -33,12 +31,7 @@ class Echo {
   get text(): string {
     return this.#output.toString();
   }
-  /** For what is shown from now on. */
-  resize(columns: number): void {
-    this.#lines.columns = columns;
-  }
-  show(text: string): void {
-    const chunk = this.#lines.wrap(text);
+  show(chunk: string): void {
     this.#output.append(chunk);
     this.#sink({ type: 'data', paneId: this.#paneId, chunk });
   }
@@ -78,7 +71,6 @@ export class MaestroPaneService implements PaneService {
         echo.show(isTaken ? userEcho(text) : maestroGone());
         return isTaken ? 'taken' : 'takenBack';
       },
-      resize: (columns) => echo.resize(columns),
       close: async () => {
         if (this.#echoes.get(missionId) === echo) this.#echoes.delete(missionId);
       },
@@ -122,7 +114,6 @@ export class HalvekPaneService implements PaneService {
         echo.show(echoOf('user', text));
         return (await this.#sender(id, text)) ? 'taken' : 'takenBack';
       },
-      resize: (columns) => echo.resize(columns),
       close: async () => void this.#echoes.delete(id),
     };
   }

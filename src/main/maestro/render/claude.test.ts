@@ -136,13 +136,6 @@ test('a warning in the middle of an event harms neither', () => {
   expect(shown).toBe('Hi\r\n\r\na warning\r\ncut\r\nhalf\r\n');
 });
 
-test('what is no event is shown or left out, and long lines are wrapped', () => {
-  const text = (value: string) => plain(render(assistant('r', { type: 'text', text: value }))[0]!.text).trimEnd();
+test('what is no event is shown or left out', () => {
   expect(plain(render('oops\n12\nnull\n\n[]\n{"type":"new"}\n')[0]!.text)).toBe('oops\r\n');
-  expect(
-    text('x'.repeat(250))
-      .split('\r\n')
-      .map((piece) => piece.length),
-  ).toEqual([100, 100, 50]);
-  expect(text(`${'x'.repeat(100)} next`)).toBe(`${'x'.repeat(100)}\r\nnext`);
 });

@@ -16,7 +16,7 @@ import { createLineRenderer, EMPTY, showing } from './lineRenderer.ts';
 import { USAGE } from './notice.ts';
 import { NEWLINE, paint } from './palette.ts';
 import { UsageSource } from './usageSource.ts';
-import { callLine, firstLine, mcpResultText, proseText, resultLine, saysNotOk, wrap } from './text.ts';
+import { callLine, firstLine, linesOf, mcpResultText, proseText, resultLine, saysNotOk } from './text.ts';
 
 const line = (text: string) => `${text}${NEWLINE}`;
 
@@ -94,7 +94,7 @@ const renderItem = (item: JsonObject, isFirst: boolean, isCompleted: boolean): R
     case 'agent_message':
       return text ? { ...showing(proseText(text)), say: [text.trim()] } : EMPTY;
     case 'reasoning':
-      return text ? showing(`${paint('dim', wrap(text))}${NEWLINE}${NEWLINE}`) : EMPTY;
+      return text ? showing(`${paint('dim', linesOf(text))}${NEWLINE}${NEWLINE}`) : EMPTY;
     case 'file_change': {
       const changes = listOf(item['changes']).map(({ kind, path }) => `${shownOf(kind, 'edit')} ${shownOf(path, '')}`);
       return showing(line(`${paint('red', '→ file_change')} ${paint('dim', changes.join(', '))}`));

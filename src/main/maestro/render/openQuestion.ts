@@ -1,5 +1,5 @@
 import { NEWLINE, paint } from './palette.ts';
-import { wrap } from './text.ts';
+import { linesOf } from './text.ts';
 
 /** The end of a turn, and what the app says of it. */
 const AFTERWORD = /(?:\r\n)*\S*[▪▸] [^\r]*\r\n/g;
@@ -17,5 +17,5 @@ export const keepQuestionLast = (text: string, decision: Decision | null | undef
   const kept = text.replace(AFTERWORD, '');
   if (!TURN_END.test(text)) return kept;
   const lines = [`? ${decision.question}`, ...decision.choices.map((choice, at) => `  ${at + 1}. ${choice}`)];
-  return `${kept}${NEWLINE}${paint('amber', wrap(lines.join('\n')))}${NEWLINE}`;
+  return `${kept}${NEWLINE}${paint('amber', linesOf(lines.join('\n')))}${NEWLINE}`;
 };

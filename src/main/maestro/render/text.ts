@@ -1,27 +1,11 @@
-/** Shortens and wraps what a maestro's pane shows. */
-import { cutText } from '@halvek/shared/values';
+/** Shortens what a maestro's pane shows. */
 import { describeInput, shorten } from '../../cli/headless/events.ts';
 import { listOf, objectOf, textOf } from '../../common/jsonFields.ts';
 import { NEWLINE, paint } from './palette.ts';
 import { outcomeText, stepText } from './steps.ts';
 
-const WIDTH = 100;
-/** A line is not cut at a blank that stands further to the left. */
-const SHORTEST_LINE = 40;
-
-export const wrap = (text: string): string => text.split('\n').flatMap(wrapLine).join(NEWLINE);
-
-const wrapLine = (line: string): string[] => {
-  const pieces: string[] = [];
-  let rest = line;
-  while (rest.length > WIDTH) {
-    const blank = rest.lastIndexOf(' ', WIDTH);
-    const piece = blank > SHORTEST_LINE ? rest.slice(0, blank) : cutText(rest, WIDTH);
-    pieces.push(piece);
-    rest = rest.slice(piece.length).trimStart();
-  }
-  return [...pieces, rest];
-};
+/** A text on several lines, as a terminal takes it; the pane wraps them. */
+export const linesOf = (text: string): string => text.split('\n').join(NEWLINE);
 
 export const firstLine = (text: string): string => {
   const outcome = outcomeText(text);
@@ -38,7 +22,7 @@ export const mcpResultText = (result: unknown): string => {
   return texts.length > 0 ? texts.join('\n') : JSON.stringify(result ?? '');
 };
 
-export const proseText = (text: string): string => `${paint('white', wrap(text))}${NEWLINE}${NEWLINE}`;
+export const proseText = (text: string): string => `${paint('white', linesOf(text))}${NEWLINE}${NEWLINE}`;
 
 /** `isOurs`: a tool of our own server. */
 export const callText = (tool: string, input: unknown, isOurs: boolean): string =>

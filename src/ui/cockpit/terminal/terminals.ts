@@ -9,6 +9,7 @@ import { createCreationDelay } from './creationDelay.ts';
 import { createEmulator, guardPastes } from './emulator.ts';
 import { subscribePaneEvents } from './paneEvents.ts';
 import { Pump } from './pump.ts';
+import { Prose } from './prose.ts';
 import { createReplayGate, type ReplayGate } from './replayGate.ts';
 
 export interface TerminalEntry {
@@ -31,10 +32,17 @@ const isNew = (paneId: string): boolean => {
   return createdAt > performance.timeOrigin && createdAt > Date.now() - NEW_PANE_MS;
 };
 
+/** A maestro and the assistant run without a terminal. */
+const isProse = (paneId: string): boolean => {
+  const engine = useApp.getState().panes.find(({ id }) => id === paneId)?.engine;
+  return engine === 'maestro' || engine === 'halvek';
+};
+
 const createEntry = (paneId: string, priority: boolean): TerminalEntry => {
   const { terminal, fit } = createEmulator();
+  const output = isProse(paneId) ? new Prose(terminal) : terminal;
   const gate = createReplayGate({
-    write: (text, taken) => terminal.write(text, taken),
+    write: (text, taken) => output.write(text, taken),
     pump,
     isFocused: () => useApp.getState().focusedPaneId === paneId,
     isNew: isNew(paneId),
