@@ -174,11 +174,22 @@ export const isPasswordPrompt = (line: string): boolean => {
   return PASSWORD_PROMPTS.some((prompt) => prompt.test(question));
 };
 
-/** Whether the cursor stands behind a shell's prompt. */
-export const looksLikeShellPrompt = (raw: string): boolean => {
+/** What stands in the row of the cursor. */
+export const lastRow = (raw: string): string => {
   const text = stripAnsi(raw);
-  return /[$#%❯](?:\s|$)/.test(text.slice(text.lastIndexOf('\n') + 1).trimEnd());
+  return text.slice(text.lastIndexOf('\n') + 1).trimEnd();
 };
+
+/** Whether the cursor stands behind a shell's prompt. */
+export const looksLikeShellPrompt = (raw: string): boolean => /[$#%❯](?:\s|$)/.test(lastRow(raw));
+
+/** Whether the end of the output leaves a mode of the terminal on. */
+const isOn = (raw: string, mode: number) => raw.lastIndexOf(`\x1b[?${mode}h`) > raw.lastIndexOf(`\x1b[?${mode}l`);
+
+/** Whether a program wants to know what is pasted. Shells do so while they read a command. */
+export const takesPaste = (raw: string): boolean => isOn(raw, 2004);
+/** Editors and the like have the other screen. */
+export const readsCommand = (raw: string): boolean => takesPaste(raw) && !isOn(raw, 1049);
 
 // oxlint-disable-next-line no-control-regex -- window titles begin and end with these
 const OSC_TITLE_RE = /\x1b\]0;([^\x07\x1b]*)(?:\x07|\x1b\\)/g;

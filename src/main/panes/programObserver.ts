@@ -24,13 +24,15 @@ import {
   detectPrompt,
   detectUsageLimit,
   isClaudesWord,
+  lastRow,
   looksLikeAgentIdle,
-  looksLikeShellPrompt,
   printedMenu,
   quotesNotice,
 } from './detect.ts';
+import type { Terminal } from './pty.ts';
 import type { Screen } from './screen.ts';
 import type { ScrollbackBuffer } from './scrollback.ts';
+import { restsAtPrompt } from './shellRest.ts';
 import { SilenceTimer } from './silence.ts';
 
 /** What the files of a CLI tell. "heard" is a prompt that it has written down, from whomever it came. */
@@ -85,6 +87,7 @@ const IDLE_WINDOW = 20_000;
 interface ObserverOptions {
   paneId: string;
   adapter: AgentAdapter;
+  terminal: Pick<Terminal, 'foreground' | 'keyMode'>;
   output: ScrollbackBuffer;
   /** Only agents have one. */
   screen: Screen | undefined;
@@ -134,6 +137,10 @@ export class ProgramObserver {
   #hasEnded = false;
   /** Until the next turn: what the program wrote down before it was interrupted is often read only later. */
   #isInterrupted = false;
+  /** The shell's row while it waited for a command. */
+  #promptRow: string | undefined;
+  /** Counts what it prints and is given: what was seen before may be over. */
+  #changes = 0;
 
   constructor(options: ObserverOptions) {
     this.#options = options;
@@ -256,6 +263,7 @@ export class ProgramObserver {
   /** It has printed this, which is in the output and on the screen already. */
   printed(chunk: string): void {
     this.#sinceAnswer += chunk.length;
+    this.#changes++;
     this.#quiet.touch();
     for (const event of this.#options.adapter.parseChunk(this.#options.paneId, chunk)) this.#emit(event);
 
@@ -277,15 +285,26 @@ export class ProgramObserver {
   };
 
   readonly #onQuiet = () => {
+    if (this.#cli.isPlain) return void this.#onShellQuiet();
     this.lookForPrompt();
     // On a busy machine, a CLI is silent for seconds before it reads keys.
     const isKnown = this.#cli.hasKnownScreen;
     this.#hasShownInput ||= this.input !== null;
     if (!isKnown || this.#hasShownInput) this.#becomeReady();
     this.#booted = true;
-    const isShellIdle = () => looksLikeShellPrompt(this.#options.output.tail(PROMPT_WINDOW));
-    if (this.#cli.isPlain && !this.#pending && this.isBusy && isShellIdle()) this.setStatus('idle');
   };
+
+  async #onShellQuiet() {
+    this.lookForPrompt();
+    this.#becomeReady();
+    if (this.#pending || this.#hasEnded) return;
+    const { terminal, output } = this.#options;
+    const shown = output.tail(PROMPT_WINDOW);
+    if (!this.isBusy) return void (this.#promptRow = lastRow(shown));
+    const changes = this.#changes;
+    const isAtRest = await restsAtPrompt(terminal, shown, this.#promptRow);
+    if (isAtRest && changes === this.#changes) this.setStatus('idle');
+  }
 
   /** The screen may be half drawn, so a question counts when it is seen twice. */
   readonly #onFlow = () => {
@@ -408,6 +427,7 @@ export class ProgramObserver {
   /** It is given something to do. */
   startTurn(): void {
     this.#isInterrupted = this.#hasShownWork = false;
+    this.#changes++;
     this.setStatus('thinking');
     this.#watchScreenForIdle();
   }
@@ -483,6 +503,7 @@ export class ProgramObserver {
     this.#watcher?.dispose();
     this.#watcher = undefined;
     this.#hasEnded = true;
+    this.#changes++;
     this.#quiet.stop();
     this.#idle.stop();
     clearTimeout(this.#flowTimer);

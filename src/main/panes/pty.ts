@@ -5,6 +5,7 @@ import { pidAlive } from '../../runtime/pidAlive.ts';
 import { killTree, forgetGroup, signalGroup, trackGroup } from '../common/processGroup.ts';
 import { descendantsOf } from '../common/processTree.ts';
 import type { ProgramCommand } from '../common/program.ts';
+import { type Foreground, foregroundOf, type KeyMode, keyModeOf } from './keyReader.ts';
 
 interface TerminalOptions extends ProgramCommand {
   cwd: string;
@@ -58,6 +59,13 @@ export class Terminal {
   }
   get rows(): number {
     return this.#pty.rows;
+  }
+
+  foreground(): Promise<Foreground | null> {
+    return foregroundOf(this.pid);
+  }
+  keyMode(): Promise<KeyMode | null> {
+    return keyModeOf(this.pid);
   }
 
   write(data: string): void {

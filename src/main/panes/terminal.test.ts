@@ -227,6 +227,18 @@ test('a turn that ends in an error leaves the pane idle, though no file says so'
   await expect.poll(() => statuses().at(-1)).toBe('idle');
 });
 
+test.runIf(process.platform === 'linux')(
+  'a shell rests after its command, whatever its prompt looks like',
+  async () => {
+    await start({});
+    panes.write('pane', "bind 'set enable-bracketed-paste off'; PS1='λ '\r");
+    await expect.poll(output).toMatch(/λ $/);
+    await panes.send('pane', 'true');
+    expect(statuses()).toContain('thinking');
+    await expect.poll(() => statuses().at(-1)).toBe('idle');
+  },
+);
+
 describe('questions', () => {
   test('a menu holds back prompts, refuses a wrong number and is answered once', async () => {
     const menu = { ask: { kind: 'menu', choices: ['Yes', 'Always', 'No'] } };

@@ -5,6 +5,7 @@ import { isTerminalReport, isTyped } from '@halvek/shared/terminalReport';
 import { KILL_GRACE_MS } from '../common/processGroup.ts';
 import { isMenu, isView, waitsForPrompt } from './agentScreen.ts';
 import type { AnswerResult, Delivery, PaneSink, PendingPrompt, RunningPane, SendOptions } from './contract.ts';
+import { takesPaste } from './detect.ts';
 import { wordsOf } from './lastAnswer.ts';
 import {
   CANCELLING_KEYS,
@@ -134,6 +135,7 @@ export class TerminalSession implements RunningPane {
     this.#program = new ProgramObserver({
       paneId,
       adapter,
+      terminal,
       output: this.#output,
       screen,
       sink: (event) => {
@@ -417,8 +419,7 @@ export class TerminalSession implements RunningPane {
 
   /** At a typed tab, a shell would complete a word. It has this mode on while it reads a command. */
   #shellTakesPaste(): boolean {
-    const output = this.#output.tail(SCREEN_WINDOW);
-    return this.#cli.isPlain && output.lastIndexOf('\x1b[?2004h') > output.lastIndexOf('\x1b[?2004l');
+    return this.#cli.isPlain && takesPaste(this.#output.tail(SCREEN_WINDOW));
   }
 
   /** Only while a password is asked for: at any other time the program would show what is typed. */

@@ -1,0 +1,24 @@
+import { lastRow, looksLikeShellPrompt, readsCommand } from './detect.ts';
+import type { Terminal } from './pty.ts';
+
+/** What shells show while a quote, a block or a text that was begun with "<<" is still open; fish shows nothing. */
+const AWAITS_MORE =
+  /^(?:(?:[bd]?quote|heredocd?|cmd(?:and|or|subst)|(?:cur|sub)sh|pipe|for|while|if|then|else|case|function)(?: |(?=>)))*>?$/;
+
+/** Whether a shell waits for a command. `promptRow` is what its row showed when it last did. */
+export const restsAtPrompt = async (
+  terminal: Pick<Terminal, 'foreground' | 'keyMode'>,
+  output: string,
+  promptRow: string | undefined,
+): Promise<boolean> => {
+  const row = lastRow(output);
+  if (AWAITS_MORE.test(row) && row !== promptRow) return false;
+  if (readsCommand(output)) return true;
+  const looksSo = looksLikeShellPrompt(output); // all that tells of a shell on another machine
+  const program = await terminal.foreground();
+  if (!program || (!program.isOwn && !looksSo)) return looksSo;
+  const mode = await terminal.keyMode();
+  if (!mode) return looksSo;
+  // Only the simplest shells let the terminal edit their line, as most programs do that run.
+  return mode.byKey ? program.isOwn || looksSo : looksSo && /^(?:da)?sh$/.test(program.name);
+};
