@@ -83,7 +83,7 @@ export interface RunningPane {
   /** Answers the pending question with a choice, counted from 1, or with a text. */
   answer?(choice: number | null, text: string | null): Promise<AnswerResult>;
   /** Types a password, only into a pane that waits for one. It is neither shown nor logged. */
-  sendSecret?(secret: string): boolean;
+  sendSecret?(secret: string): Promise<boolean>;
   /**
    * Stops the current turn, and answers once the work has stopped. An agent that does not stop is ended. One that begins
    * by itself, as when a command in its background ends, is stopped again for as long as `mustRest` says so. Where the

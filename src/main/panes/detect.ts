@@ -20,6 +20,7 @@ export const detectPrompt = (
   raw: string,
   findMenu = printedMenu,
   findLimit = detectUsageLimit,
+  isPassword = isPasswordPrompt,
 ): PendingPrompt | null => {
   const text = stripAnsi(raw).slice(-TEXT_WINDOW);
   const lines = text.split('\n').map((line) => line.trimEnd());
@@ -29,7 +30,7 @@ export const detectPrompt = (
     findMenu(lines) ??
     findLimit(lines) ??
     (YES_NO_QUESTION.test(lastLine) ? { kind: 'confirm', question: lastLine, choices: ['yes', 'no'] } : null) ??
-    (isPasswordPrompt(lastLine) ? { kind: 'password', question: lastLine, choices: [] } : null)
+    (isPassword(lastLine) ? { kind: 'password', question: lastLine, choices: [] } : null)
   );
 };
 
@@ -155,7 +156,7 @@ const YES_NO_QUESTION = /\((?:y\/n|s\/n|yes\/no)\)\s*[:?]?$/i;
 
 const PASSWORD_PROMPTS = [
   /\[sudo(?:: [^\]]+)?\] .+:$/i, // in any language
-  /^(?!the )(?:[\w-]+ ){0,2}pass(?:word|phrase)(?: (?:for .+|\(.+\)))?:$/i,
+  /^(?!the )(?:[\w-]+ ){0,3}pass(?:word|phrase|wort)(?: (?:for .+|\(.+\)))?:$/i,
   // Of keys and archives. One that goes on otherwise asks for something else, such as the password's file or length.
   /^(?:verifying - )?(?:please )?(?:re-?)?(?:enter|type|bad) (?:(?!for |of )\S+ ){0,4}pass ?(?:word|phrase)(?:,.+| (?:again|for|or|to|\().*)?:$/i,
   /^(?:please )?(?:enter |verify )?(?:(?:the|your|user|so|new|current|old) ){0,2}pin(?: (?:and|for) .+)?:$/i,
@@ -168,9 +169,11 @@ const PASSWORD_PROMPTS = [
 
 /** ssh puts it before what the other machine asks. */
 const ASKING_ACCOUNT = /^(?:doas )?\([^\s)]+\) /;
+/** What programs draw around it that take each key themselves. */
+const DRAWN_QUESTION = /^\? (.+?:)(?: (?:[›‣].*|\[.+\]))?$/;
 
 export const isPasswordPrompt = (line: string): boolean => {
-  const question = line.trim().replace(ASKING_ACCOUNT, '');
+  const question = line.trim().replace(ASKING_ACCOUNT, '').replace(DRAWN_QUESTION, '$1');
   return PASSWORD_PROMPTS.some((prompt) => prompt.test(question));
 };
 
@@ -190,6 +193,9 @@ const isOn = (raw: string, mode: number) => raw.lastIndexOf(`\x1b[?${mode}h`) > 
 export const takesPaste = (raw: string): boolean => isOn(raw, 2004);
 /** Editors and the like have the other screen. */
 export const readsCommand = (raw: string): boolean => takesPaste(raw) && !isOn(raw, 1049);
+
+/** Whether a program has stopped in a row that ends as questions do. */
+export const mayAsk = (raw: string): boolean => /[:?>：？]$/.test(lastRow(raw)) && !readsCommand(raw);
 
 // oxlint-disable-next-line no-control-regex -- window titles begin and end with these
 const OSC_TITLE_RE = /\x1b\]0;([^\x07\x1b]*)(?:\x07|\x1b\\)/g;

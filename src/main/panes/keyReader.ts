@@ -21,6 +21,8 @@ export const foregroundOf = async (pid: number): Promise<Foreground | null> => {
 export interface KeyMode {
   /** The program gets each key, and shows it itself, as editors of lines and texts do, and ssh; else whole lines. */
   byKey: boolean;
+  /** What is typed does not show. */
+  isHidden: boolean;
 }
 
 const TIMEOUT_MS = 5000;
@@ -30,5 +32,5 @@ export const keyModeOf = async (pid: number): Promise<KeyMode | null> => {
   if (process.platform !== 'linux') return null;
   const { ok, stdout } = await run('stty', ['-F', `/proc/${pid}/fd/0`, '-a'], { timeoutMs: TIMEOUT_MS });
   const flags = new Set(stdout.split(/\s+/));
-  return ok ? { byKey: flags.has('-icanon') } : null;
+  return ok ? { byKey: flags.has('-icanon'), isHidden: flags.has('-echo') } : null;
 };

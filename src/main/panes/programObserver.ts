@@ -26,9 +26,11 @@ import {
   isClaudesWord,
   lastRow,
   looksLikeAgentIdle,
+  mayAsk,
   printedMenu,
   quotesNotice,
 } from './detect.ts';
+import type { KeyMode } from './keyReader.ts';
 import type { Terminal } from './pty.ts';
 import type { Screen } from './screen.ts';
 import type { ScrollbackBuffer } from './scrollback.ts';
@@ -295,7 +297,7 @@ export class ProgramObserver {
   };
 
   async #onShellQuiet() {
-    this.lookForPrompt();
+    await this.lookForQuestion();
     this.#becomeReady();
     if (this.#pending || this.#hasEnded) return;
     const { terminal, output } = this.#options;
@@ -336,7 +338,11 @@ export class ProgramObserver {
     this.#idle.touch();
   }
 
-  #promptOnScreen(): PendingPrompt | null {
+  get #sinceLastAnswer(): string {
+    return this.#options.output.tail(Math.min(PROMPT_WINDOW, this.#sinceAnswer));
+  }
+
+  #promptOnScreen(mode: KeyMode | null): PendingPrompt | null {
     const findMenu = (lines: readonly string[]) =>
       this.question ?? (this.#cli.hasKnownScreen ? null : printedMenu(lines));
     // The output tells that it was said since the last answer, or drawn anew; the screen, in which words, and to what.
@@ -345,9 +351,10 @@ export class ProgramObserver {
       return found && this.#cli.hasKnownScreen ? this.#limitOnScreen() : found;
     };
     const found = detectPrompt(
-      this.#options.output.tail(Math.min(PROMPT_WINDOW, this.#sinceAnswer)),
+      this.#sinceLastAnswer,
       findMenu,
       findLimit,
+      mode && !mode.byKey ? () => mode.isHidden : undefined,
     );
     if ((found && !found.isLimit) || !this.awaitsReset) return found;
     const notice = this.#limitOnScreen()?.question ?? AT_LIMIT; // a low pane has no room for it
@@ -370,11 +377,19 @@ export class ProgramObserver {
     void this.#watcher?.look?.();
   }
 
-  /** Looks now whether it asks something. */
-  lookForPrompt(): void {
+  /** Looks now whether it asks something. Of a shell's programs, the terminal tells whether they ask for a password. */
+  async lookForQuestion(): Promise<void> {
+    if (!this.#cli.isPlain || !mayAsk(this.#sinceLastAnswer)) return this.lookForPrompt();
+    const changes = this.#changes;
+    const mode = await this.#options.terminal.keyMode();
+    this.lookForPrompt(changes === this.#changes ? mode : null);
+  }
+
+  /** Also looks, at what it has printed alone. */
+  lookForPrompt(mode: KeyMode | null = null): void {
     if (this.#isTyping) return;
     const wasView = isView(this.#pending);
-    const found = this.#promptOnScreen();
+    const found = this.#promptOnScreen(mode);
     // The words of a limit may also stand above the view.
     const prompt = wasView && !this.input && (!found || found.isLimit) ? this.#pending : found;
     if (!prompt) {

@@ -21,7 +21,7 @@ test.each([
 ])('%s: %j', async (_, output, program, rests) => {
   const terminal = {
     foreground: async () => program,
-    keyMode: async () => program,
+    keyMode: async () => program && { byKey: program.byKey, isHidden: program.byKey },
   };
   expect(await restsAtPrompt(terminal, `old $ \n${output}`, '~/shop $')).toBe(rests);
 });

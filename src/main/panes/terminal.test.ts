@@ -290,6 +290,14 @@ describe('questions', () => {
     await expect.poll(() => statuses().at(-1)).toBe('idle');
   });
 
+  test.runIf(process.platform === 'linux')('what a program shows as it is typed is no password', async () => {
+    await start({});
+    panes.write('pane', 'read -p "Password: " a; echo "got <$a>"\r');
+    await expect.poll(output).toContain('\rPassword: ');
+    expect(await panes.send('pane', 'anything')).toBe('taken');
+    await expect.poll(output).toContain('got <anything>');
+  });
+
   test('a yes-or-no question takes the word that it shows', async () => {
     await start({});
     panes.write('pane', 'read -p "Weiter? (s/n) " a; echo "got <$a>"\r');
@@ -298,9 +306,12 @@ describe('questions', () => {
     await expect.poll(output).toContain('got <s>');
   });
 
-  test('a password is asked for once, and never seen', async () => {
+  test.each([
+    '[sudo] password for dev: ',
+    ...(process.platform === 'linux' ? ['Mot de passe : '] : []), // by the terminal alone
+  ])('a password is asked for once, and never seen: %s', async (question) => {
     await start({});
-    panes.write('pane', 'read -s -p "[sudo] password for dev: " a; sleep 0.6; echo "length ${#a}"\r');
+    panes.write('pane', `read -s -p "${question}" a; sleep 0.6; echo "length \${#a}"\r`);
     await expect.poll(() => panes.pendingPrompt('pane')?.kind).toBe('password');
     expect(await panes.answer('pane', null, 'hunter2')).toBe('refused');
     expect(await panes.sendSecret('pane', 'hunter2')).toBe(true);

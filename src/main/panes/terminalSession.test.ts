@@ -19,7 +19,7 @@ const MENU = 'Delete it?\r\n❯ 1. Yes\r\n  2. No\r\nEnter to confirm · Esc to 
 const start = (adapter: AdapterId, watcher?: PaneWatcher, screen?: Screen) => {
   const typed: string[] = [];
   const events: PaneEvent[] = [];
-  const terminal = { running: true, write: (data: string) => void typed.push(data) };
+  const terminal = { running: true, write: (data: string) => void typed.push(data), keyMode: async () => null };
   const session = new TerminalSession({
     paneId: 'pane',
     adapter: adapterFor(adapter),
@@ -62,11 +62,12 @@ test('a question that a prompt has cancelled on its way does not hold it back', 
   expect(await sent).toBe('taken');
 });
 
-test('a password is not typed once its question has gone: it would be shown', () => {
+test('a password is not typed once its question has gone: it would be shown', async () => {
   const { session, typed, print, prompts } = start('shell');
   print(`\r\n${PASSWORD}`);
+  await vi.waitUntil(() => session.pending);
   print('\r\nsudo: timed out reading password\r\n$ ', 0);
-  expect(session.sendSecret('hunter2')).toBe(false);
+  expect(await session.sendSecret('hunter2')).toBe(false);
   expect(typed).toEqual([]);
   expect(prompts()).toEqual(['password', null]);
 });
@@ -84,9 +85,10 @@ test.each([
   expect(prompts()).toEqual(['choice', null]);
 });
 
-test('a question ends with its program', () => {
+test('a question ends with its program', async () => {
   const { session, print, prompts } = start('shell');
   print(`\r\n${PASSWORD}`);
+  await vi.waitUntil(() => session.pending);
   session.onExit(1);
   expect(prompts()).toEqual(['password', null]);
 });

@@ -292,7 +292,7 @@ export class TerminalSession implements RunningPane {
     const takesKeys = () => isInSight() || typist.silentMs >= timings.WORK_SILENCE_MS;
     await typist.until(() => refusal() !== undefined || (isQuiet() && takesKeys()), timings.BEFORE_SEND.atMost);
     // This silence is shorter than the one after which questions are looked for, and the prompt would answer them.
-    if (!refusal() && (isQuiet() || program.question)) program.lookForPrompt();
+    if (!refusal() && (isQuiet() || program.question)) await program.lookForQuestion();
     if (refusal()) return refusal()!;
     const type = async (isReturned: boolean): Promise<Delivery> => {
       const hasWay = () => !awaitsInputLine || program.input !== null;
@@ -423,10 +423,11 @@ export class TerminalSession implements RunningPane {
   }
 
   /** Only while a password is asked for: at any other time the program would show what is typed. */
-  sendSecret(secret: string): boolean {
+  async sendSecret(secret: string): Promise<boolean> {
     const program = this.#program;
     if (!this.#terminal.running || program.pending?.kind !== 'password') return false;
-    program.lookForPrompt(); // one that has gone is noticed only with the next silence, which a busy program never keeps
+    // One that has gone is noticed only with the next silence, which a busy program never keeps.
+    await program.lookForQuestion();
     if (program.pending?.kind !== 'password') return false;
     this.#mustRest = undefined;
     program.dropQuestion();
