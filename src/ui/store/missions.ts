@@ -1,4 +1,5 @@
 /** Requests that change missions; the store takes what the main process answers. A refused one changes nothing. */
+import { isPersonsOwn } from '@halvek/shared/domain/pane';
 import { useApp } from './app.ts';
 import { mayClosePanes } from './unsavedPages.ts';
 import { dismissSkillReviewOffer } from './workspaces.ts';
@@ -12,7 +13,7 @@ export const pickMission = (missionId: string): void => {
 
 /** False when the person would rather keep it. */
 export const deleteMission = async (missionId: string): Promise<boolean> => {
-  if (!(await mayClosePanes((pane) => pane.missionId === missionId))) return false;
+  if (!(await mayClosePanes((pane) => pane.missionId === missionId && !isPersonsOwn(pane)))) return false;
   const { missions, tasks, panes } = await evu.mission.delete(missionId);
   const { activeMissionId, patch, setActiveMission } = useApp.getState();
   patch({ missions, tasks, panes });

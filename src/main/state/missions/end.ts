@@ -102,7 +102,7 @@ export const createMissionEnd = ({ state, store, panes, folders, now }: StateCon
       if (exists()) {
         state.maestros.stopMaestro(missionId);
         state.missions.clearTimers(missionId);
-        await state.panes.closePanesWhere((pane) => pane.missionId === missionId);
+        await state.panes.closePanesWhere((pane) => pane.missionId === missionId && !isPersonsOwn(pane));
       }
       if (exists()) {
         // A run that began during the wait has found its mission alive.
@@ -116,7 +116,10 @@ export const createMissionEnd = ({ state, store, panes, folders, now }: StateCon
         const cardIds = snapshot.boardCards.filter((card) => !others(card)).map(({ id }) => id);
         snapshot.boardCards = snapshot.boardCards.filter(others);
         snapshot.memory = snapshot.memory.filter((entry) => entry.scope !== 'mission' || others(entry));
-        snapshot.panes.forEach((pane, at) => (pane.index = at + 1));
+        snapshot.panes.forEach((pane, at) => {
+          pane.index = at + 1;
+          if (!others(pane)) pane.missionId = null; // the person's own, in which a server of theirs may run
+        });
         store.changed({
           show: ['missions', 'tasks', 'panes', 'boardColumns', 'boardCards'],
           save: {
@@ -128,6 +131,7 @@ export const createMissionEnd = ({ state, store, panes, folders, now }: StateCon
             memory: 'all',
           },
         });
+        void state.costs.haltExecutorSpend(missionId); // what the maestro has given to such a pane
         if (folders.boardAttachments) {
           // The files are of no use to anybody; one that can't be removed must not keep the mission.
           await rm(path.join(folders.boardAttachments, missionId), { recursive: true, force: true }).catch(() => {});

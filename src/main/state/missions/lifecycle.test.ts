@@ -132,7 +132,7 @@ test('a renamed mission keeps 80 characters; a blank name changes nothing', () =
   expect(state.missions.renameMission('m1', ` ${'a'.repeat(79)} b`)?.name).toBe('a'.repeat(79));
 });
 
-test('a deleted mission takes everything of its own along, also panes that open meanwhile', async () => {
+test("a deleted mission takes everything of its own along, also panes that open meanwhile, but none of the user's", async () => {
   const boardAttachments = await mkdtemp(path.join(tmpdir(), 'evu-delete-'));
   const files = path.join(boardAttachments, 'm1');
   await mkdir(files);
@@ -145,6 +145,7 @@ test('a deleted mission takes everything of its own along, also panes that open 
         aPane({ id: 'p2', missionId: 'm2', index: 2 }),
         aPane({ id: 'p3', missionId: 'm1', index: 3 }),
         aPane({ id: 'p4', index: 4 }),
+        aPane({ id: 'p5', missionId: 'm1', byPerson: true, index: 5 }),
       ],
       tasks: [aTask(), aTask({ id: 't2', missionId: 'm2' })],
       boardColumns: [aColumn()],
@@ -156,6 +157,7 @@ test('a deleted mission takes everything of its own along, also panes that open 
     },
     { folders: { boardAttachments } },
   );
+  state.maestros.news.works(snapshot.panes.at(-1)!, 'm1');
   const close = panes.close.bind(panes);
   panes.close = async (paneId) => {
     panes.close = close;
@@ -164,10 +166,12 @@ test('a deleted mission takes everything of its own along, also panes that open 
   };
   const result = await state.missions.deleteMission('m1');
   expect(result.missions.map(({ id }) => id)).toEqual(['m2']);
-  expect(result.panes.map(({ id, index }) => [id, index])).toEqual([
-    ['p2', 1],
-    ['p4', 2],
+  expect(result.panes.map(({ id, missionId, index }) => [id, missionId, index])).toEqual([
+    ['p2', 'm2', 1],
+    ['p4', null, 2],
+    ['p5', null, 3],
   ]);
+  expect(panes.interrupted).toEqual(['p5']);
   expect(panes.open.size).toBe(0);
   expect(result.tasks.map(({ id }) => id)).toEqual(['t2']);
   expect(result.memory.map(({ key }) => key)).toEqual(['b']);
