@@ -197,14 +197,17 @@ describe('pane_wait_any', () => {
     expect(await wait(both)).toMatchObject({ ready: [], timedOut: true });
   });
 
-  test('a card that the user has put into a pane of their own has somebody who does it', async () => {
-    const { wait } = waiting({
-      boardColumns: [aColumn()],
-      boardCards: [aCard({ assigneePaneId: 'own' })],
-      panes: [aPane({ id: 'own', missionId: 'm1', byPerson: true })],
-    });
-    expect((await wait()).fleet).toMatchObject({ orphanCards: [], idleExecutors: [] });
-  });
+  test.each([{ missionId: 'm1', byPerson: true }, { missionId: null }])(
+    'a card that the user has put into a pane of their own has somebody who does it: %o',
+    async (fields) => {
+      const { wait } = waiting({
+        boardColumns: [aColumn()],
+        boardCards: [aCard({ assigneePaneId: 'own' })],
+        panes: [aPane({ id: 'own', ...fields })],
+      });
+      expect((await wait()).fleet).toMatchObject({ orphanCards: [], idleExecutors: [], stalledPanes: [] });
+    },
+  );
 
   test('a maestro with a full context is told to start anew, and at last refused', async () => {
     const notice = { required: true, contextTokens: 170_000, limit: 160_000, rotationsLeft: 0 };
@@ -248,6 +251,7 @@ test('a card that its checker was sent counts as checked, while that pane works;
       columns: [aColumn({ role: 'qa_wait' })],
       cards: [aCard({ assigneePaneId })],
       executors: [],
+      usersPanes: [],
       reviewerLoad: [{ paneId: 'reviewer', label: 'reviewer', cards: 1 }],
       securityLoad: [],
       silentMs: () => null,
@@ -270,6 +274,7 @@ describe('orders to the maestro', () => {
       columns: roles.map((role, at) => aColumn({ id: role, role, order: at })),
       cards,
       executors,
+      usersPanes: [],
       reviewerLoad: [],
       securityLoad: [],
       silentMs: () => null,
@@ -324,11 +329,6 @@ describe('orders to the maestro', () => {
       'silence',
       order([], [pane('a', 'thinking')], { silentMs: () => 301_000 }),
       /^Possível travamento: a \(thinking, 5 min em silêncio\)\./,
-    ],
-    [
-      "silence in the user's own pane, which has done a card",
-      order([card('done', 'a')], [{ ...pane('a', 'thinking'), byPerson: true }], { silentMs: () => 301_000 }),
-      /^$/,
     ],
   ])('%s', (_case, nudge, expected) => {
     expect(nudge ?? '').toMatch(expected);

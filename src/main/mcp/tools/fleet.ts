@@ -1,5 +1,5 @@
 /** The one call of a normal rotation: waits until something needs the maestro, and tells it everything. */
-import { isExecutorOf, type Pane } from '@halvek/shared/domain/pane';
+import { isExecutorOf, isPersonsOwn, type Pane } from '@halvek/shared/domain/pane';
 import { formatUsd } from '@halvek/shared/domain/pricing';
 import { z } from 'zod';
 import type { ToolKit } from '../kit/index.ts';
@@ -37,13 +37,11 @@ export const fleetTools = (kit: ToolKit, clock: WaitClock = systemClock) => {
   const workOf = (missionId: string): MissionWork => {
     const { boardColumns, boardCards, panes } = state.get();
     const isOwn = (record: { missionId: string | null }) => record.missionId === missionId;
-    const cards = boardCards.filter(isOwn);
-    const holders = new Set(cards.map(({ assigneePaneId }) => assigneePaneId));
     return {
       columns: boardColumns.filter(isOwn),
-      cards,
-      // The person may have asked for a card to be done in a pane of their own.
-      executors: panes.filter((pane) => isExecutorOf(pane, missionId) || (pane.byPerson && holders.has(pane.id))),
+      cards: boardCards.filter(isOwn),
+      executors: panes.filter((pane) => isExecutorOf(pane, missionId)),
+      usersPanes: panes.filter(isPersonsOwn),
       reviewerLoad: state.board.boardReviewerLoad(missionId),
       securityLoad: state.board.boardSecurityLoad(missionId),
       silentMs: (paneId) => state.panes.paneSilentMs(paneId),

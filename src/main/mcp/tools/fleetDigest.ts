@@ -10,8 +10,10 @@ import { STALL_SILENCE_MS } from '../kit/panes.ts';
 export interface MissionWork {
   columns: readonly Readonly<BoardColumn>[];
   cards: readonly Readonly<BoardCard>[];
-  /** Its open panes in the order of the grid, without the maestro's; the person's own only where they hold a card. */
+  /** Its open panes in the order of the grid, without the maestro's. */
   executors: readonly Readonly<Pane>[];
+  /** The person's own. They may have put a card into one, or have asked for it to be done there. */
+  usersPanes: readonly Readonly<Pane>[];
   reviewerLoad: GateLoad[];
   securityLoad: GateLoad[];
   /** Since the pane's last event; null when it has had none. */
@@ -78,7 +80,8 @@ const fleetLists = (work: MissionWork) => {
   for (const card of cards) if (roleOf(card) !== 'done') holders.add(card.previousAssigneePaneId ?? null);
   const idle = executors.filter(({ id, status }) => (status === 'idle' || status === 'done') && !holders.has(id));
   const working = executors.filter(({ status }) => status !== 'error');
-  const workingIds = new Set(working.map(({ id }) => id));
+  const holding = [...executors, ...work.usersPanes];
+  const canWork = (paneId: string) => holding.some(({ id, status }) => id === paneId && status !== 'error');
   const hasNoHolder = ({ assigneePaneId }: Card) => assigneePaneId === null;
   const unheldBy = (checkers: GateLoad[], wait: BoardColumnRole) =>
     inRole(wait).flatMap((card) => (isAmong(checkers, card) ? [] : held(card)));
@@ -92,17 +95,17 @@ const fleetLists = (work: MissionWork) => {
     securityWaitingNoAgent: unheldBy(securityLoad, 'sec_wait'),
     bugsNoOwner: inRole('bug').filter(hasNoHolder).map(named),
     orphanCards: sorted
-      .filter(({ assigneePaneId }) => assigneePaneId !== null && !workingIds.has(assigneePaneId))
+      .filter(({ assigneePaneId }) => assigneePaneId !== null && !canWork(assigneePaneId))
       .map((card) => ({
         ...named(card),
         coluna: roleOf(card) ?? 'desconhecida',
-        motivo: executors.some(({ id }) => id === card.assigneePaneId) ? 'pane em erro' : 'pane não existe mais',
+        motivo: holding.some(({ id }) => id === card.assigneePaneId) ? 'pane em erro' : 'pane não existe mais',
       })),
     idleExecutors: idle
       .filter(({ agentId }) => gateOf(agentId) === null)
       .map(({ id, label, agentLabel }) => ({ paneId: id, label, agent: agentLabel })),
-    stalledPanes: working.flatMap(({ id, label, status, byPerson }) => {
-      const silentMs = BUSY.has(status) && !byPerson ? work.silentMs(id) : null;
+    stalledPanes: working.flatMap(({ id, label, status }) => {
+      const silentMs = BUSY.has(status) ? work.silentMs(id) : null;
       if (silentMs === null || silentMs <= STALL_SILENCE_MS) return [];
       return [{ paneId: id, label, status, silentMinutes: Math.round(silentMs / 60_000) }];
     }),
