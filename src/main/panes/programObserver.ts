@@ -379,10 +379,10 @@ export class ProgramObserver {
 
   /** Looks now whether it asks something. Of a shell's programs, the terminal tells whether they ask for a password. */
   async lookForQuestion(): Promise<void> {
-    if (!this.#cli.isPlain || !mayAsk(this.#sinceLastAnswer)) return this.lookForPrompt();
-    const changes = this.#changes;
+    const said = this.#sinceLastAnswer;
+    if (!this.#cli.isPlain || !mayAsk(said)) return this.lookForPrompt();
     const mode = await this.#options.terminal.keyMode();
-    this.lookForPrompt(changes === this.#changes ? mode : null);
+    this.lookForPrompt(said === this.#sinceLastAnswer ? mode : null); // it may have gone on, or been answered
   }
 
   /** Also looks, at what it has printed alone. */

@@ -4,6 +4,7 @@ import type { AdapterId } from '@halvek/shared/domain/adapter';
 import { emptyMetrics } from '@halvek/shared/domain/pane';
 import type { PaneEvent } from '@halvek/shared/domain/paneEvent';
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import type { KeyMode } from './keyReader.ts';
 import type { PaneWatcher } from './programObserver.ts';
 import type { Terminal } from './pty.ts';
 import { Screen } from './screen.ts';
@@ -70,6 +71,17 @@ test('a password is not typed once its question has gone: it would be shown', as
   expect(await session.sendSecret('hunter2')).toBe(false);
   expect(typed).toEqual([]);
   expect(prompts()).toEqual(['password', null]);
+});
+
+test('a password that is typed in the terminal while that is being asked is no question any more', async () => {
+  const { session, terminal, print, prompts } = start('shell');
+  const mode = Promise.withResolvers<KeyMode>();
+  Object.assign(terminal, { keyMode: () => mode.promise });
+  print(`\r\n${PASSWORD}`);
+  session.write('hunter2\r');
+  mode.resolve({ byKey: false, isHidden: true });
+  await new Promise(setImmediate);
+  expect(prompts()).toEqual([]);
 });
 
 test.each([
