@@ -34,7 +34,7 @@ import type { KeyMode } from './keyReader.ts';
 import type { Terminal } from './pty.ts';
 import type { Screen } from './screen.ts';
 import type { ScrollbackBuffer } from './scrollback.ts';
-import { restsAtPrompt } from './shellRest.ts';
+import { awaitsMore, restsAtPrompt } from './shellRest.ts';
 import { SilenceTimer } from './silence.ts';
 
 /** What the files of a CLI tell. "heard" is a prompt that it has written down, from whomever it came. */
@@ -139,7 +139,7 @@ export class ProgramObserver {
   #hasEnded = false;
   /** Until the next turn: what the program wrote down before it was interrupted is often read only later. */
   #isInterrupted = false;
-  /** The shell's row while it waited for a command. */
+  /** The shell's prompt, where it looks like that of an open quote, as ">" does. */
   #promptRow: string | undefined;
   /** Counts what it prints and is given: what was seen before may be over. */
   #changes = 0;
@@ -302,7 +302,11 @@ export class ProgramObserver {
     if (this.#pending || this.#hasEnded) return;
     const { terminal, output } = this.#options;
     const shown = output.tail(PROMPT_WINDOW);
-    if (!this.isBusy) return void (this.#promptRow = lastRow(shown));
+    if (!this.isBusy) {
+      // Any other row may be that of a program, or hold what the person has begun to type.
+      if (awaitsMore(shown)) this.#promptRow = lastRow(shown);
+      return;
+    }
     const changes = this.#changes;
     const isAtRest = await restsAtPrompt(terminal, shown, this.#promptRow);
     if (isAtRest && changes === this.#changes) this.setStatus('idle');

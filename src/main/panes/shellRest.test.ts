@@ -7,6 +7,7 @@ const other = (name: string, byKey: boolean) => ({ isOwn: false, name, byKey });
 test.each([
   ['a prompt of any look', 'λ ', own(true), true],
   ['one that ends like an open quote', '~/shop> ', own(true), true],
+  ['one below which a server in the background has printed', '\x1b[?2004h~/shop $ Ready\n', own(true), true],
   ['an open quote', '> ', own(true), false],
   ['an open quote of zsh', '\x1b[?2004hfor dquote> ', own(true), false],
   ['"wait", or what runs in "$(…)"', '45% ', own(false), false],
@@ -23,7 +24,7 @@ test.each([
     foreground: async () => program,
     keyMode: async () => program && { byKey: program.byKey, isHidden: program.byKey },
   };
-  expect(await restsAtPrompt(terminal, `old $ \n${output}`, '~/shop $')).toBe(rests);
+  expect(await restsAtPrompt(terminal, `old $ \n${output}`, undefined)).toBe(rests);
 });
 
 test('a shell whose own prompt looks like an open quote', async () => {

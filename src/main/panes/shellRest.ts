@@ -1,18 +1,19 @@
 import { lastRow, looksLikeShellPrompt, readsCommand } from './detect.ts';
 import type { Terminal } from './pty.ts';
 
-/** What shells show while a quote, a block or a text that was begun with "<<" is still open; fish shows nothing. */
+/** What shells show while a quote, a block or a text that was begun with "<<" is still open. */
 const AWAITS_MORE =
-  /^(?:(?:[bd]?quote|heredocd?|cmd(?:and|or|subst)|(?:cur|sub)sh|pipe|for|while|if|then|else|case|function)(?: |(?=>)))*>?$/;
+  /^(?:(?:[bd]?quote|heredocd?|cmd(?:and|or|subst)|(?:cur|sub)sh|pipe|for|while|if|then|else|case|function) ?)*>$/;
 
-/** Whether a shell waits for a command. `promptRow` is what its row showed when it last did. */
+export const awaitsMore = (output: string): boolean => AWAITS_MORE.test(lastRow(output));
+
+/** Whether a shell waits for a command. `promptRow` is its prompt, where that looks like one of an open quote. */
 export const restsAtPrompt = async (
   terminal: Pick<Terminal, 'foreground' | 'keyMode'>,
   output: string,
   promptRow: string | undefined,
 ): Promise<boolean> => {
-  const row = lastRow(output);
-  if (AWAITS_MORE.test(row) && row !== promptRow) return false;
+  if (awaitsMore(output) && lastRow(output) !== promptRow) return false;
   if (readsCommand(output)) return true;
   const looksSo = looksLikeShellPrompt(output); // all that tells of a shell on another machine
   const program = await terminal.foreground();

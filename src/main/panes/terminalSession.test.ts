@@ -84,6 +84,18 @@ test('a password that is typed in the terminal while that is being asked is no q
   expect(prompts()).toEqual([]);
 });
 
+test('a shell whose prompt is ">" comes to rest, also where the user has begun to type there', async () => {
+  const { session, print, events } = start('shell');
+  for (const row of ['\r\n\x1b[?2004h> ', 'sudo ls', `\r\n\x1b[?2004l${PASSWORD}`]) {
+    print(row);
+    await new Promise(setImmediate);
+  }
+  expect(await session.sendSecret('hunter2')).toBe(true);
+  print('\r\n\x1b[?2004h> ');
+  await new Promise(setImmediate);
+  expect(events.at(-1)).toMatchObject({ status: 'idle' });
+});
+
 test.each([
   ['an interruption', (session: TerminalSession) => session.interrupt()],
   ['Escape in the terminal', (session: TerminalSession) => session.write('\x1b')],
