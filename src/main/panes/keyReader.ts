@@ -27,7 +27,7 @@ export interface KeyMode {
 
 const TIMEOUT_MS = 5000;
 
-/** How the terminal of `pid` hands over keys. */
+/** How the terminal of `pid` hands over keys. To start a program holds up all panes, on a busy machine for 30 ms. */
 export const keyModeOf = async (pid: number): Promise<KeyMode | null> => {
   if (process.platform !== 'linux') return null;
   const { ok, stdout } = await run('stty', ['-F', `/proc/${pid}/fd/0`, '-a'], { timeoutMs: TIMEOUT_MS });
