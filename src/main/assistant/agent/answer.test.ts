@@ -13,11 +13,12 @@ test.each([
     'yes',
     'Yes. | Confirm, please | yes, delete it | Yes, delete the mission “Login page” now | go ahead | OK, confirm',
   ],
+  ['yes', 'Sounds good | yes, please do | Great, go ahead | You can delete it | sim, tenho certeza | Manda ver!'],
   ['yes', 'sim | Pode! | pode apagar | Sim, apaga a missão Login page, por favor | confirmo, obrigada'],
   ['no', 'No | yes, no wait | Yes, wait | Do it later | don’t delete it | cancel'],
   ['no', 'não | sim, quer dizer, não | pode cancelar | agora não | depois'],
   // It destroys something.
-  ['unclear', 'ok | Yeah | claro | delete it | please'],
+  ['unclear', 'ok | Yeah | claro | delete it | please | Great! | yes? | Yes, and… | “Yes, delete it”'],
   // Another wish.
   [null, 'Yes, delete the newsletter one | Confirm that the tests pass | Yes, open the settings | Yes, delete Login'],
   [

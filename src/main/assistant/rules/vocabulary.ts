@@ -1,4 +1,5 @@
 /** The words that several rules share, as pieces of patterns. */
+import { COURTESIES } from '../../common/consent.ts';
 import { any, maybe, normalizeHalvekText } from './text.ts';
 
 export const ART_WORDS = 'the|a|an|o|os|as|um|uma|my|meu|minha|este|esta|esse|essa|this|that|current|atual';
@@ -33,8 +34,7 @@ export const surelyAborts = (words: string): boolean =>
   ABORTS.test(normalizeHalvekText(words)) && !MAY_MEAN_DONE.test(words);
 
 /** Said around an order, and no part of it. */
-export const POLITE =
-  'please|now|right now|for me|thanks|thank you|halvek|por favor|agora|agora mesmo|pra mim|para mim|obrigado|obrigada';
+export const POLITE = `${COURTESIES}|halvek`;
 export const SWITCH_TO = `switch to|go to|${any('vai|va|ir|vamos', CHANGE_PT)} ${PARA}`;
 
 export const OPT_NAV = maybe(

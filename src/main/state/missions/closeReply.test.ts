@@ -1,41 +1,43 @@
 import { expect, test } from 'vitest';
-import { isCloseConfirmation } from './closeReply.ts';
+import { type CloseQuestion, isCloseConfirmation } from './closeReply.ts';
+
+const wrong = (sentences: string, confirms: boolean, asked?: CloseQuestion) =>
+  sentences.split(' | ').filter((text) => isCloseConfirmation(text, asked) !== confirms);
 
 test.each([
-  ['Encerrar', true],
-  ['ENCERRAR!!', true],
-  ['encerrar.', true],
-  ['Sim, pode encerrar a missão!', true],
-  ['sim', true],
-  ['Yes — close it', false], // the long dash separates nothing
-  ['yes, close it. Thanks!', true],
-  ['Please go ahead and close this mission 👍🏽', true],
-  ['sim obrigado', true],
-  ['pode encerrar?', false],
-  ['👍', false],
-  ['', false],
-  ['Yes, please', true],
-  ['ok, close it', true],
-  ['Sure!', true],
-  ['sim, por favor', true],
-  ['Pode sim, obrigada', true],
-  ['ok', false],
-  ['pode', false],
-  ['go ahead', false],
-  ['yes, go ahead', false],
-  ['please', false],
-  ['thanks', false],
-  ['ok?', false],
-  ['ok, but fix the title first', false],
-  ['sure, after the tests', false],
-  ['go ahead and fix the title', false],
-  ['yes, continue', false],
-  ['not yet', false],
-  ['sim, mas antes corrija o rodapé', false],
-  ['não encerrar', false],
-  ['close the door', false],
-])('%j confirms: %s', (text, confirms) => {
-  expect(isCloseConfirmation(text)).toBe(confirms);
+  'Encerrar | ENCERRAR!! | encerrar. | Close | sim | Sure! | Yes, please | Absolutely | Sounds good | confirmo',
+  'Looks good, close it | Perfect, close it | Yes, you can close it now | Great work! Please close the mission.',
+  "Yes — close it | yes, close it. Thanks! | ok, close it | That's all, close it then | Let's wrap it up | yes, I'm sure",
+  'Please go ahead and close this mission 👍🏽 | Everything looks great. You can close it now, thanks a lot!',
+  'Pode fechar | Ficou ótimo, pode encerrar | Sim, pode encerrar a missão! | Pode sim, obrigada | sim, tenho certeza',
+  'É, pode fechar | Tudo certo, pode finalizar | Beleza, fecha aí, valeu! | Ótimo trabalho, podemos encerrar',
+])('these let it close: %s', (sentences) => expect(wrong(sentences, true)).toEqual([]));
+
+test.each([
+  // A wish, a condition or another time
+  'Looks good, but rename it first | ok, but fix the title first | Perfect, close it once the tests pass | yes, continue',
+  "close it later | sure, after the tests | ok, I'll look at it tomorrow | go ahead and fix the title | Yes, and…",
+  'sim, mas… | sim, mas antes corrija o rodapé | pode fechar depois | pode deixar',
+  // A refusal or a doubt
+  "not yet | close it? not yet | don't close it, looks good | wait, yes | close it 👎 | yes? | ok? | Can you close it?",
+  'não encerrar | fecha não | não pode fechar | Ficou ótimo, mas não feche ainda | sim e não | pode encerrar?',
+  // Something else
+  'close enough | So close! | close the door | Looks good, close the menu when I click on it | Continue | Continuar',
+  'Perfect | Looks good | thanks | please | ok | 👍 |  | "Yes, close it" | > close it | Ana said: close it',
+])('these do not: %s', (sentences) => expect(wrong(sentences, false)).toEqual([]));
+
+test('what else was asked decides what a short reply is meant for', () => {
+  const close = { text: 'All is delivered. Close the mission?', since: '' };
+  const choice = { text: 'Close the mission, or go on with the next page?', since: '' };
+  const options = { text: 'Posso encerrar? Opções: Encerrar, Continuar.', since: '' };
+  const more = { ...close, since: 'Shall I also update the README?' };
+  const again = { ...close, since: 'All cards are done. May I close it?' };
+  const goAhead = 'go ahead | yes, go ahead | Please do | pode | manda ver';
+  expect([close, again].flatMap((asked) => wrong(`${goAhead} | yes`, true, asked))).toEqual([]);
+  expect([choice, options].flatMap((asked) => wrong(goAhead, false, asked))).toEqual([]);
+  expect([choice, options].flatMap((asked) => wrong('yes | sim | close it', true, asked))).toEqual([]);
+  expect(wrong(`${goAhead} | yes | sim`, false, more)).toEqual([]);
+  expect(wrong('yes, close it | pode fechar', true, more)).toEqual([]);
 });
 
 test('a long reply is judged at once', () => {

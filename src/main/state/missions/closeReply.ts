@@ -1,29 +1,36 @@
 /** Whether the user's words say that the mission may be closed, and hold no wish, doubt or question beside that. */
+import { isInDoubt, joined, plainWords, readReply } from '../../common/consent.ts';
 
-/** Only these say yes by themselves. "Ok" or "go ahead" may also mean that the work is to go on. */
-const affirmations = 'sim|yes|yep|yeah|sure|confirmo|confirmado';
-const courtesies =
-  'please|por favor|ok|okay|pode|podem|you can|go ahead and|obrigado|obrigada|valeu|thanks|thank you|thx';
-const verbs = 'encerrar|encerra|encerre|fechar|fecha|feche|finalizar|finaliza|finalize|concluir|close|finish';
-const object = '(?:(?:a|the|essa|esta|this) )?(?:missao|mission|it|isso|tudo)';
+const VERBS =
+  'encerrar|encerra|encerre|fechar|fecha|feche|finalizar|finaliza|finalize|concluir|conclua|close|finish|end|wrap up';
+const MISSION =
+  'it|it up|it out|mission|the mission|this mission|isso|tudo|ela|ai|missao|a missao|essa missao|esta missao';
+const CLOSE = `${VERBS}|${joined(VERBS, MISSION)}|wrap it up`;
 
-const consent = String.raw`(?:${affirmations}|(?:${verbs})(?:\s+${object})*)`;
-const separator = String.raw`[\s,.\-!]+`;
-const CONFIRMATION = new RegExp(
-  `^(?:(?:${courtesies})${separator})*${consent}(?:${separator}(?:${consent}|${courtesies}))*$`,
-);
+const SPEAKS_OF_CLOSING = /\b(?:clos|finish|end\b|wrap|encerr|fech|finali[sz]|conclu)/;
+const HAS_CHOICE = /\b(?:or|ou|continu\w*)\b/;
 
-const normalise = (text: string) =>
-  text
-    .normalize('NFD')
-    .replace(/[\u0300-\u036f]/g, '')
-    .toLowerCase()
-    .replace(/\p{Extended_Pictographic}|\p{Emoji_Modifier}|\ufe0f|\u200d/gu, '')
-    .replace(/\s+/g, ' ')
-    .replace(/(?<![\s.!])[\s.!]+$/, '')
-    .trim();
+export interface CloseQuestion {
+  /** As it was asked. */
+  text: string;
+  /** What the user was told or asked after it. */
+  since: string;
+}
 
-export const isCloseConfirmation = (text: string): boolean => {
-  const reply = normalise(text);
-  return !reply.includes('?') && CONFIRMATION.test(reply);
+const questionsIn = (text: string) => (text.match(/[^.!?\n]*\?/g) ?? []).map(plainWords);
+
+/**
+ * "Yes" may be meant for what was asked since. And "go ahead" closes only what was asked to be closed: where the choice
+ * was to close or to go on, or nobody knows any more, the work may be meant.
+ */
+export const isCloseConfirmation = (text: string, { text: asked, since }: CloseQuestion = { text: '', since: '' }) => {
+  const said = !isInDoubt(text) && readReply(plainWords(text), { close: CLOSE });
+  if (!said || said.has('no')) return false;
+  if (said.has('close')) return true;
+  if (questionsIn(since).some((question) => !SPEAKS_OF_CLOSING.test(question))) return false;
+  const questions = questionsIn(asked);
+  const isPlain =
+    questions.length === 1 && SPEAKS_OF_CLOSING.test(questions[0]!) && !HAS_CHOICE.test(plainWords(asked));
+  if (isPlain && (said.has('may') || said.has('goOn'))) return true;
+  return !said.has('goOn') && (said.has('confirm') || said.has('yes') || said.has('surely'));
 };

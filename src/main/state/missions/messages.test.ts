@@ -27,6 +27,25 @@ test.each([
   });
 });
 
+test('a yes is no consent to close when it may answer what was asked since, in the chat or on a card', async () => {
+  let now = 0;
+  const mission = aMission();
+  const { state } = maestroState({ missions: [mission], boardCards: [aCard()] }, { now: () => ++now });
+  await state.missions.startMission('m1');
+  const consents = async (text: string, ask = () => {}) => {
+    state.missions.rememberSaid('m1', 'maestro', 'Close the mission?', { asks: true });
+    state.missions.userAsked('m1', 'Close the mission?', { closes: true });
+    ask();
+    await state.missions.sendUserMessage('m1', text);
+    return mission.closeConfirmedAt !== null;
+  };
+  const inChat = () => state.missions.rememberSaid('m1', 'maestro', 'Shall I update the README?');
+  const onCard = () => void state.board.boardCardAsk('card1', ['Shall the table stay'], 'maestro');
+  expect(await consents('Go ahead')).toBe(true);
+  expect([await consents('Yes', inChat), await consents('Yes', onCard)]).toEqual([false, false]);
+  expect(await consents('Yes, close it', inChat)).toBe(true);
+});
+
 test('text typed into the pane of a maestro withdraws the consent but not the question', async () => {
   const mission = aMission();
   const { state, echo, maestro } = maestroState({ missions: [mission] });

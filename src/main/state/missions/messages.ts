@@ -8,7 +8,7 @@ import type { StateContext } from '../core/context.ts';
 import { hasEndedSince } from '../inbox/index.ts';
 import { say } from '../texts.ts';
 import { chosenAnswer } from './chosenAnswer.ts';
-import { isCloseConfirmation } from './closeReply.ts';
+import { type CloseQuestion, isCloseConfirmation } from './closeReply.ts';
 import type { MissionMessages } from './index.ts';
 
 type Uses =
@@ -80,10 +80,31 @@ export const createMessages = ({ state, store, now }: StateContext<Uses>): Missi
     setClose(mission, { closeAskedAt: keepAsk ? closeAskedAt : null, closeConfirmedAt: null });
   };
 
+  /** Many answer in a message, which leaves the card's question open. */
+  const unanswered = ({ missionId, questions }: BoardCard) => {
+    const open = questions.filter(({ status }) => status === 'open');
+    if (open.length === 0) return [];
+    const heardAt = state.missionLists.getMissionTalk(missionId).findLast(({ from }) => from === 'user')?.at ?? 0;
+    return open.filter(({ createdAt }) => createdAt >= heardAt);
+  };
+
+  /** The last question to the user, and what they were told or asked since, on the board too. */
+  const lastQuestion = (missionId: string): CloseQuestion => {
+    const talk = state.missionLists.getMissionTalk(missionId);
+    const at = talk.findLastIndex(({ asks }) => asks);
+    const { text = '', at: askedAt = Infinity } = talk[at] ?? {};
+    const cards = store.snapshot.boardCards.filter((card) => card.missionId === missionId);
+    const since = [
+      ...(at < 0 ? [] : talk.slice(at + 1).flatMap((said) => (said.from === 'maestro' ? said.text : []))),
+      ...cards.flatMap(unanswered).flatMap((question) => (question.createdAt > askedAt ? `${question.text}?` : [])),
+    ];
+    return { text, since: since.join('\n') };
+  };
+
   const recordCloseAnswer = (missionId: string, text: string) => {
     const mission = state.missions.findMission(missionId);
     if (!mission) return;
-    const confirms = isCloseConfirmation(text);
+    const confirms = isCloseConfirmation(text, lastQuestion(missionId));
     // Any other answer means that the user wants to go on: the maestro has to ask again.
     if (mission.closeAskedAt !== null) {
       setClose(mission, { closeAskedAt: null, closeConfirmedAt: confirms ? now() : null });
@@ -95,14 +116,6 @@ export const createMessages = ({ state, store, now }: StateContext<Uses>): Missi
   const awaitsUser: MissionMessages['awaitsUser'] = (missionId) => {
     const mission = state.missions.findMission(missionId);
     return mission !== undefined && (mission.closeAskedAt !== null || !!state.watchdog?.pendingDecision(mission.id));
-  };
-
-  /** Many answer in a message, which leaves the card's question open. */
-  const unanswered = ({ missionId, questions }: BoardCard) => {
-    const open = questions.filter(({ status }) => status === 'open');
-    if (open.length === 0) return [];
-    const heardAt = state.missionLists.getMissionTalk(missionId).findLast(({ from }) => from === 'user')?.at ?? 0;
-    return open.filter(({ createdAt }) => createdAt >= heardAt);
   };
 
   const cardAwaitsUser: MissionMessages['cardAwaitsUser'] = (card) =>
