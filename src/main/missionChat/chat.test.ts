@@ -151,11 +151,19 @@ test('the same words to two missions at once stand in both conversations', async
   for (const id of ['m1', 'm2']) expect(chat.list(id, 0, 100).filter(({ text }) => text === 'Go on')).toHaveLength(1);
 });
 
+test('a paused mission goes on with a message', async () => {
+  const { state, chat, maestro } = await chatting();
+  state.missions.pauseMission('m1');
+  expect(await chat.sendUserMessage('m1', 'Use tabs')).toMatchObject({ text: 'Use tabs' });
+  expect(maestro.run.options.brief).toContain('User message: Use tabs');
+});
+
 test('a message that nobody takes is refused, and leaves no trace', async () => {
   const { state, chat, mission, maestro, since } = await chatting();
   const said = since();
   const refusal = (text = 'Hello') => chat.sendUserMessage('m1', text).catch(({ status, code }) => `${status} ${code}`);
   state.missions.pauseMission('m1');
+  mission.status = 'draft';
   expect(await refusal()).toBe('409 MAESTRO_UNAVAILABLE');
   expect(said()).not.toContain('Hello');
 

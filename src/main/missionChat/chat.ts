@@ -72,7 +72,7 @@ export class MissionChatService {
   ): Promise<MissionChatMessage> {
     const { missions } = this.#state;
     const mission = this.#requireMission(missionId);
-    if (!missions.missionReopenable(missionId)) this.#requireMaestro(mission);
+    if (!missions.goesOnByMessage(missionId)) this.#requireMaestro(mission);
     else if (missions.reopenBlockedByBudget(missionId)) {
       throw new SaasBridgeError(409, 'BUDGET_EXCEEDED', missions.budgetBlockedMessage());
     }

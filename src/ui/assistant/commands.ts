@@ -128,8 +128,9 @@ const RUNNERS: Runners = {
   missionDelete: async ({ missionId }) => ((await deleteMission(missionId)) ? undefined : refused('pageKept')),
   async missionTell({ missionId, text }) {
     const target = missionId ?? app().activeMissionId;
-    const pane = target && app().panes.find((one) => one.engine === 'maestro' && one.missionId === target);
-    if (!pane) return refused('noMissionForTell');
+    const isPaused = app().missions.some(({ id, status }) => id === target && status === 'paused'); // it goes on
+    const hasMaestro = app().panes.some((one) => one.engine === 'maestro' && one.missionId === target);
+    if (!target || !(isPaused || hasMaestro)) return refused('noMissionForTell');
     const { accepted, message } = await evu.mission.sendMessage(target, text);
     if (message) return { ok: false, message }; // it is kept, but no maestro reads it yet
     return accepted ? undefined : refused('sendFailed');

@@ -101,7 +101,7 @@ export const methodHandlers = ({ state, chat, transcribe }: PhoneServices): Meth
     },
     'voice.send': async ({ missionId, uploadId }, phone) => {
       const { status } = requireMission(missionId);
-      if (!BUSY_MISSION.includes(status)) {
+      if (!BUSY_MISSION.includes(status) && !state.missions.goesOnByMessage(missionId)) {
         throw new RemoteError('CONFLICT', `Mission is ${status} — the maestro is not accepting messages right now.`);
       }
       const { bytes, mime } = phone.uploads.take(uploadId, 'audio');

@@ -64,7 +64,7 @@ interface UserMessageResult {
 }
 
 export interface MissionMessages {
-  /** The user's own words to a mission: they may reopen it, or answer whether to close it. */
+  /** The user's own words to a mission: one that is paused or over goes on with them. They may also let it close. */
   sendUserMessage(missionId: string, text: string, attachments?: readonly Attachment[]): Promise<UserMessageResult>;
   /** The user's own words to a pane. Text for a maestro's pane is a message to its mission. */
   sendUserPaneMessage(paneId: string, prompt: string, attachments?: readonly Attachment[]): Promise<boolean>;
@@ -85,6 +85,8 @@ export interface MissionMessages {
   revokeCloseConfirmation(missionId: string, options?: { keepAsk?: boolean }): void;
   isCloseConfirmation(text: string): boolean;
   missionReopenable(missionId: string): boolean;
+  /** Whether it stands still, and a message of the user's makes it go on. */
+  goesOnByMessage(missionId: string): boolean;
   reopenBlockedByBudget(missionId: string): boolean;
   budgetBlockedMessage(): string;
   maestroTurnState(missionId: string): MaestroTurnState;

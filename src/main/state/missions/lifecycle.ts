@@ -115,7 +115,7 @@ export const createLifecycle = ({ state, store, now }: StateContext<Uses>): Miss
 
     async setMissionBudgetAndResume(missionId, maxUsd) {
       // A mission that the user has closed or aborted stays so, whatever they had written to it before.
-      const heldBack = state.missions.missionReopenable(missionId) && state.missions.reopenBlockedByBudget(missionId);
+      const heldBack = state.missions.goesOnByMessage(missionId) && state.missions.reopenBlockedByBudget(missionId);
       const mission = setMissionBudget(missionId, maxUsd);
       const hasRoom = maxUsd === null || maxUsd > mission.usd;
       const waits = heldBack && mission.unheard.length > 0;

@@ -103,6 +103,7 @@ test('the message that reopens a mission outlives a start that fails or is pause
 });
 
 test.each([
+  ['paused', { status: 'paused' }, 'MISSION RESUME'],
   ['stopped by its budget', { status: 'aborted', abortedByBudget: true }, 'MISSION RESUME'],
   ['finished', { status: 'done', closeConfirmedAt: 1 }, 'MISSION REOPENED'],
 ] as const)('a message to a mission that is %s waits for a higher ceiling', async (_, fields, header) => {
@@ -124,27 +125,38 @@ test.each([
   ]);
 });
 
-test('what is written while a mission is paused or starts again is heard first, also after a restart', async () => {
+test('a paused mission goes on with a message, after a restart too, and hears what follows while it starts', async () => {
   const before = maestroState({ missions: [aMission()] });
   await before.state.missions.startMission('m1');
+  before.maestro.run.unheard.push('Use tabs');
   before.state.missions.pauseMission('m1');
-  expect(await before.state.missions.sendUserMessage('m1', 'Use tabs')).toEqual({ accepted: true });
-  expect(before.echo.text).toContain('Use tabs');
   await before.state.shutdown();
 
   const { state, maestro, echo, snapshot } = maestroState(before.repo.stored);
   const { promise, resolve } = Promise.withResolvers<void>();
   maestro.gate = promise;
-  const resumed = state.missions.resumeMission('m1');
+  const sent = state.missions.sendUserMessage('m1', 'In blue');
   await expect.poll(() => maestro.gate === undefined).toBe(true);
   expect(await state.missions.sendUserMessage('m1', 'And a footer')).toEqual({ accepted: true });
   resolve();
-  await resumed;
-  expect(maestro.run.options.brief).toContain('User message: Use tabs');
+  expect(await sent).toEqual({ accepted: true });
+  expect(maestro.run.options.brief).toContain('MISSION RESUME');
+  expect(maestro.run.options.brief).toContain('User message: Use tabs\n\nIn blue');
   expect(maestro.run.received).toEqual(['And a footer']);
   expect(echo.text).toContain('Use tabs');
   expect(echo.text).toMatch(/And a footer[^]*And a footer/); // again in the pane of the maestro that hears it
   expect(snapshot.missions[0]?.unheard).toEqual([]);
+});
+
+test('the answer whether to close still counts when it makes a paused mission go on', async () => {
+  const mission = aMission();
+  const { state, maestro } = maestroState({ missions: [mission] });
+  await state.missions.startMission('m1');
+  state.missions.markMissionCloseAsked('m1');
+  state.missions.pauseMission('m1');
+  await state.missions.sendUserMessage('m1', 'Looks good, close it');
+  expect(maestro.run.options.brief).toContain('User message: Looks good, close it');
+  expect(mission).toMatchObject({ closeAskedAt: null, closeConfirmedAt: expect.any(Number) });
 });
 
 test.each(['closeMissionByUser', 'abortMission'] as const)(
@@ -153,8 +165,8 @@ test.each(['closeMissionByUser', 'abortMission'] as const)(
     const mission = aMission({ usd: 0.2, maxUsd: 1 });
     const { state, maestro } = maestroState({ missions: [mission] });
     await state.missions.startMission('m1');
+    maestro.run.unheard.push('Use tabs');
     state.missions.pauseMission('m1');
-    await state.missions.sendUserMessage('m1', 'Use tabs');
     await state.missions[end]('m1');
     await state.missions.setMissionBudgetAndResume('m1', 5);
     expect(maestro.runs).toHaveLength(1);

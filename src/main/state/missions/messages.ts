@@ -49,7 +49,13 @@ export const createMessages = ({ state, store, now }: StateContext<Uses>): Missi
     );
   };
 
-  /** Paused, or between two maestros. */
+  const isPaused = (missionId: string) => {
+    const mission = state.missions.findMission(missionId);
+    return mission !== undefined && mission.maestro !== 'mock' && mission.status === 'paused';
+  };
+  const goesOnByMessage = (missionId: string) => isPaused(missionId) || missionReopenable(missionId);
+
+  /** Between two maestros, too. */
   const standsStill = (missionId: string) => {
     const mission = state.missions.findMission(missionId);
     return mission !== undefined && mission.maestro !== 'mock' && MISSION_LIVE_STATUSES.includes(mission.status);
@@ -153,17 +159,20 @@ export const createMessages = ({ state, store, now }: StateContext<Uses>): Missi
       state.watchdog?.touch(missionId, 'user'); // it may be the answer to what the maestro has asked
       show(say('untilItGoesOn'));
     };
-    if (missionReopenable(missionId)) {
+    if (goesOnByMessage(missionId)) {
+      const hadEnded = !isPaused(missionId);
+      if (hadEnded) revokeCloseConfirmation(missionId);
+      else recordCloseAnswer(missionId, text); // to what was asked before the pause
       if (reopenBlockedByBudget(missionId)) {
-        revokeCloseConfirmation(missionId);
         keep();
         const message = budgetBlockedMessage();
         state.notify(message, 'warn', { missionId });
         return { accepted: true, blocked: 'budget', message };
       }
+      state.watchdog?.touch(missionId, 'user'); // it may be the answer to what the maestro has asked
       const { status, summary } = await state.missions.reopenMissionWithMessage(missionId, body);
       show();
-      if (status !== 'failed') return { accepted: true, reopened: true };
+      if (status !== 'failed') return { accepted: true, ...(hadEnded && { reopened: true }) };
       return { accepted: true, ...(summary && { message: summary }) }; // the next start hears it
     }
     recordCloseAnswer(missionId, text);
@@ -175,6 +184,7 @@ export const createMessages = ({ state, store, now }: StateContext<Uses>): Missi
 
   return {
     missionReopenable,
+    goesOnByMessage,
     reopenBlockedByBudget,
     budgetBlockedMessage,
     deliverToMaestro,

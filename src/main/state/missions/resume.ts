@@ -154,7 +154,7 @@ export const createResume = ({ state, store, now }: StateContext<Uses>): Mission
       Object.assign(mission, { status: 'paused', finishedAt: null, summary: null, abortedByBudget: false });
       if (!externalKill) state.skillReview.reopenFailedSkillReview(mission); // else its maestro has said so itself
     }
-    if (userMessage !== undefined || stop.isReopened) {
+    if (stop.isReopened) {
       Object.assign(mission, { closeAskedAt: null, closeConfirmedAt: null });
       state.maestros.stopMaestro(missionId);
     }

@@ -78,7 +78,7 @@ function Panel({ mission }: { mission: Mission }) {
       </div>
       {mission.unheard.length > 0 && <Unheard messages={mission.unheard} />}
       {flags.closeAsked && <CloseQuestion missionId={mission.id} />}
-      {flags.reopenable && <ReopenMessage missionId={mission.id} />}
+      {flags.writable && <ReopenMessage mission={mission} />}
       <Actions mission={mission} flags={flags} />
     </aside>
   );

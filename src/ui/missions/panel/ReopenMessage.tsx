@@ -1,12 +1,20 @@
+import { type Mission, MISSION_ENDED } from '@halvek/shared/domain/mission';
 import { useState } from 'react';
 import { Button, FIELD_COMPACT, Problem, useAction, useSendOnce } from '../../kit/index.ts';
 import { useDraft } from '../../store/drafts.ts';
 import { useText } from '../../texts.ts';
 import { AttachmentChips, useAttachments } from '../../voice/index.ts';
 
-/** A message to the maestro of a mission that has ended, which reopens it. */
-export function ReopenMessage({ missionId }: { missionId: string }) {
+const placeholderFor = ({ status }: Mission) => {
+  if (MISSION_ENDED.includes(status)) return 'missions.messagePlaceholder';
+  return status === 'paused' ? 'missions.messagePaused' : 'pane.maestroPlaceholder';
+};
+
+/** A message to the maestro. A mission that is paused goes on with it; one that has ended reopens. */
+export function ReopenMessage({ mission }: { mission: Mission }) {
   const t = useText();
+  const { id: missionId } = mission;
+  const placeholder = t(placeholderFor(mission));
   const [text, setText] = useDraft(missionId); // also in the maestro's pane, which takes over when the mission goes on
   const { files, remove } = useAttachments(missionId, missionId); // those from there belong to the text
   const [blocked, setBlocked] = useState(false);
@@ -27,8 +35,8 @@ export function ReopenMessage({ missionId }: { missionId: string }) {
         <textarea
           rows={1}
           className={`${FIELD_COMPACT} field-sizing-content max-h-32 grow resize-none px-2 text-12`}
-          placeholder={t('missions.messagePlaceholder')}
-          aria-label={t('missions.messagePlaceholder')}
+          placeholder={placeholder}
+          aria-label={placeholder}
           value={text}
           onChange={(event) => setText(event.target.value.replace(/[\r\n]+/g, ' '))}
           onKeyDown={(event) => {

@@ -17,7 +17,8 @@ export interface MissionFlags {
   closable: boolean;
   /** The maestro waits for the answer whether to close. */
   closeAsked: boolean;
-  reopenable: boolean;
+  /** Whether the panel has a field for the maestro. While it works without a question, that of its pane is enough. */
+  writable: boolean;
 }
 
 export const missionFlags = (
@@ -28,6 +29,7 @@ export const missionFlags = (
   const { status } = mission;
   const ended = MISSION_ENDED.includes(status);
   const closable = MISSION_LIVE_STATUSES.includes(status);
+  const closeAsked = closable && mission.closeAskedAt !== null;
   const stoppedByBudget = missionStoppedByBudget(mission);
   return {
     running: status === 'planning' || status === 'running',
@@ -36,7 +38,7 @@ export const missionFlags = (
     stoppedByBudget,
     archivable: ended,
     closable,
-    closeAsked: closable && mission.closeAskedAt !== null,
-    reopenable: ended && mission.skillReview === null && mission.maestro !== 'mock',
+    closeAsked,
+    writable: mission.maestro !== 'mock' && (status === 'paused' || closeAsked || (ended && !mission.skillReview)),
   };
 };

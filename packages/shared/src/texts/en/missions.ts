@@ -26,6 +26,7 @@ export const missions = {
   closeAsked: 'The maestro is asking to close this mission. Close it now?',
   closeKeepOpen: 'You can also keep talking — just send a message.',
   messagePlaceholder: 'Message the maestro — a closed mission reopens',
+  messagePaused: 'Message the maestro — the mission goes on',
   messageSend: 'Send',
   messageBudget: 'Budget cap reached — raise the cap to continue.',
   unheard: 'Waits for the maestro',

@@ -29,6 +29,7 @@ export const missions: Translation<typeof en> = {
   closeAsked: 'O maestro pediu para encerrar esta missão. Encerrar agora?',
   closeKeepOpen: 'Você também pode continuar conversando — é só enviar uma mensagem.',
   messagePlaceholder: 'Mensagem ao maestro — uma missão encerrada é reaberta',
+  messagePaused: 'Mensagem ao maestro — a missão continua',
   messageSend: 'Enviar',
   messageBudget: 'Teto atingido — aumente o teto para continuar.',
   unheard: 'Aguardando o maestro',
