@@ -6,6 +6,7 @@ import type { PushChannel, Pushes, UserNotice } from '@halvek/shared/ipc/pushes'
 import { SaasBridgeError } from '../common/saasBridgeError.ts';
 import type { AppState } from '../state/index.ts';
 import type { MissionChatMessage } from '../state/missions/chatMessage.ts';
+import { ONLY_FILES } from '../state/missions/personsWords.ts';
 import { missionLine, taskLine } from './chatTexts.ts';
 
 type State = Pick<AppState, 'get' | 'missionLists' | 'missions'>;
@@ -77,7 +78,7 @@ export class MissionChatService {
       throw new SaasBridgeError(409, 'BUDGET_EXCEEDED', missions.budgetBlockedMessage());
     }
 
-    const prompt = text.trim() || attachments.length === 0 ? text : '(No message text — see the attached files below.)';
+    const prompt = text.trim() || attachments.length === 0 ? text : ONLY_FILES;
     const sent = `${missionId} ${prompt}`;
     this.#sending.add(sent);
     try {

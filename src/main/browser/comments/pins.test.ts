@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { PageAnnotationPayload } from './message.ts';
-import { buildAnnotation, cropArea, formatAnnotationsMessage } from './pins.ts';
+import { buildAnnotation, commentsIn, cropArea, formatAnnotationsMessage } from './pins.ts';
 
 const payload: PageAnnotationPayload = {
   t: 'annotation',
@@ -25,7 +25,9 @@ test('the maestro reads where each comment belongs', () => {
     ),
   ];
   expect(pins[0]).toMatchObject({ point: { x: 10.01, y: 20 }, viewport: { dpr: 1.333333 } });
-  expect(formatAnnotationsMessage(pins, { note: ' Soon\nplease ', jsonPath: '/crops/batch.json' })).toBe(
+  const message = formatAnnotationsMessage(pins, { note: ' Soon\nplease ', jsonPath: '/crops/batch.json' });
+  expect(commentsIn(message)).toBe('Soon\nplease\nMake it green\nMake it green');
+  expect(message).toBe(
     `[Browser annotations] The user annotated 2 spots on the running app (1 page) in the Evu browser pane and wants them addressed.
 Each pin gives the CSS selector, tag, visible text and a cropped screenshot (Read the PNG to see it) — locate the element in the source code from these instead of guessing.
 

@@ -69,6 +69,8 @@ const linesOf = (pin: BrowserAnnotation): string[] => {
   ];
 };
 
+const MESSAGE_MARK = '[Browser annotations] ';
+
 /** What the maestro reads of the pins. */
 export const formatAnnotationsMessage = (
   pins: BrowserAnnotation[],
@@ -76,10 +78,18 @@ export const formatAnnotationsMessage = (
 ): string => {
   const pages = new Set(pins.map(({ pageUrl }) => pageUrl.split('#')[0])).size;
   return [
-    `[Browser annotations] The user annotated ${plural(pins.length, 'spot')} on the running app (${plural(pages, 'page')}) in the Evu browser pane and wants them addressed.`,
+    `${MESSAGE_MARK}The user annotated ${plural(pins.length, 'spot')} on the running app (${plural(pages, 'page')}) in the Evu browser pane and wants them addressed.`,
     'Each pin gives the CSS selector, tag, visible text and a cropped screenshot (Read the PNG to see it) — locate the element in the source code from these instead of guessing.',
     ...(note.trim() ? ['', `User note: ${note.trim()}`] : []),
     ...pins.flatMap(linesOf),
     ...(jsonPath ? ['', `Full details (redacted outerHTML + computed styles per pin): ${jsonPath}`] : []),
   ].join('\n');
+};
+
+/** What the person has written in such a message, and nothing of the page; null when it is another one. */
+export const commentsIn = (message: string): string | null => {
+  if (!message.startsWith(MESSAGE_MARK)) return null;
+  const note = /\n\nUser note: ([^]*?)\n\n#1 \[/.exec(message)?.[1] ?? '';
+  const comments = message.slice(message.indexOf('\n\n#1 [')).matchAll(/^#\d+ \[\w+\] (.*)/gm);
+  return [note, ...Array.from(comments, ([, comment]) => comment)].join('\n');
 };

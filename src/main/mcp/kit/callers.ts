@@ -76,7 +76,7 @@ export const callerGuards = (state: Pick<AppState, 'get' | 'missions' | 'panes' 
       if (state.missions.hasUserSaid(ctx.missionId, userAsked)) return pane;
       throw new ToolRefusal(
         'USERS_PANE',
-        `Pane "${paneId}" is the user's own, so nothing was done: leave it alone, and work in panes that you open. Only when the user has asked you for this, call again with their words, copied from their message, as userAsked.`,
+        `Pane "${paneId}" is the user's own, so nothing was done: leave it alone, and work in panes that you open. Only when the user has asked you for this, or has just agreed to it when you asked about this pane, call again with their words, a whole sentence copied from their message, as userAsked.`,
       );
     },
 

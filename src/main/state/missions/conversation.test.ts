@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { conversationText, isQuoteFrom, remember, type Said } from './conversation.ts';
+import { conversationText, remember, type Said } from './conversation.ts';
 
 const user = (text: string): Said => ({ from: 'user', text });
 const maestro = (text: string): Said => ({ from: 'maestro', text });
@@ -36,17 +36,4 @@ test('what the user was asked is still told, however much was said since', () =>
   expect(text).toContain('x Keep the table, or drop it?\n  user: the second\n');
   expect(text).toContain(`you: ${last.text}\n`);
   expect(text.length).toBeLessThan(25_000);
-});
-
-test.each([
-  ['use the pane that I have opened', true],
-  ['“Use the pane… that I have opened!”', true],
-  ['sim, está certo', true],
-  ['close the pane', false],
-  ['he pane', false],
-  ['', false],
-  ['…', false],
-])('whether "%s" was said is told by the words alone', (words, isSaid) => {
-  const texts = ['Please use the pane\nthat I have opened.', 'Sim, está certo'];
-  expect(isQuoteFrom(texts, words)).toBe(isSaid);
 });

@@ -39,18 +39,6 @@ export const remember = (said: readonly Said[], { from, text, ...rest }: Said): 
   );
 };
 
-const wordsOf = (text: string) =>
-  ` ${
-    text
-      .toLowerCase()
-      .match(/[\p{L}\p{M}\p{N}]+/gu)
-      ?.join(' ') ?? ''
-  } `;
-
-/** Whether the words stand in one of the texts, however they are spaced, quoted or punctuated. */
-export const isQuoteFrom = (texts: readonly string[], words: string): boolean =>
-  wordsOf(words).trim() !== '' && texts.some((text) => wordsOf(text).includes(wordsOf(words)));
-
 /** Leaves out the last words of the user when `next` holds them: they are told there. */
 export const conversationText = (said: readonly Said[], next = ''): string => {
   const isToldNext = ({ from, text }: Said) => from !== 'maestro' && next.includes(text);

@@ -117,7 +117,7 @@ export interface MissionResume {
   keepUnheard(missionId: string, messages: readonly string[]): void;
   /** For the maestros that follow. */
   rememberSaid(missionId: string, from: Said['from'], text: string, options?: Pick<Said, 'asks'>): void;
-  /** Whether these are the user's own words, from the brief, a message or an answer on a card. */
+  /** Whether the user has asked for something in these words of theirs, in the brief, a message or an answer on a card. */
   hasUserSaid(missionId: string, words: string): boolean;
   forgetSaid(missionId: string): void;
 }

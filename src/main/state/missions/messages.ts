@@ -10,6 +10,7 @@ import { say } from '../texts.ts';
 import { chosenAnswer } from './chosenAnswer.ts';
 import { type CloseQuestion, isCloseConfirmation } from './closeReply.ts';
 import type { MissionMessages } from './index.ts';
+import { CLOSE_CONFIRMED } from './personsWords.ts';
 
 type Uses =
   | 'announceVoice'
@@ -24,8 +25,6 @@ type Uses =
   | 'watchdog';
 
 const MAX_REASON_LENGTH = 300;
-const CLOSE_CONFIRMED =
-  'The user confirmed closing the mission (Close mission button). Call mission_finish now with a short summary.';
 
 /**
  * What the user says to a mission. Whether it may be closed is recorded here alone, from the user's own words: nothing

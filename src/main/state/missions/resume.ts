@@ -5,8 +5,9 @@ import { SaasBridgeError } from '../../common/saasBridgeError.ts';
 import { userEcho } from '../../panes/echo.ts';
 import type { StateContext } from '../core/context.ts';
 import { unmergedBranch, workBesideBranch } from './branch.ts';
-import { conversationText, isQuoteFrom, remember } from './conversation.ts';
+import { conversationText, remember } from './conversation.ts';
 import type { MissionResume } from './index.ts';
+import { hasAskedFor } from './personsWords.ts';
 import { executorPaneAlive, externalKillText, reportsText, resumeText, type Stop } from './resumeText.ts';
 
 type Uses =
@@ -202,13 +203,13 @@ export const createResume = ({ state, store, now }: StateContext<Uses>): Mission
     keepUnheard,
     rememberSaid,
     hasUserSaid(missionId, words) {
-      const { brief = '' } = state.missions.findMission(missionId) ?? {};
-      const messages = state.missionLists.getMissionTalk(missionId).filter(({ from }) => from === 'user');
+      const mission = state.missions.findMission(missionId);
+      const brief = mission && !mission.skillReview ? mission.brief : ''; // a review's is the app's
       const questions = store.snapshot.boardCards.flatMap((card) =>
         card.missionId === missionId ? card.questions : [],
       );
       const answers = questions.map(({ answer }) => answer?.text ?? '');
-      return isQuoteFrom([brief, ...messages.map(({ text }) => text), ...answers], words);
+      return hasAskedFor(words, state.missionLists.getMissionTalk(missionId), [brief, ...answers]);
     },
     forgetSaid(missionId) {
       state.missionLists.deleteMissionLists(missionId);

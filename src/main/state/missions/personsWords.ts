@@ -1,0 +1,61 @@
+/** Whether the person has asked for something to be done at a pane, shown by a quote of what they have written. */
+import { commentsIn } from '../../browser/comments/pins.ts';
+import { plainWords, readReply } from '../../common/consent.ts';
+import type { Said } from './conversation.ts';
+
+/** Told to the maestro in the person's place. */
+export const CLOSE_CONFIRMED =
+  'The user confirmed closing the mission (Close mission button). Call mission_finish now with a short summary.';
+
+/** In place of a text, when there are only files. */
+export const ONLY_FILES = '(No message text — see the attached files below.)';
+
+/** Without what the app adds: the list of attached files, and the text of a page on which they have commented. */
+const writtenIn = (message: string): string => {
+  if (message === CLOSE_CONFIRMED) return '';
+  return commentsIn(message) ?? message.split('\n\n[USER ATTACHMENTS]\n')[0]!.replace(ONLY_FILES, '');
+};
+
+const ENGLISH =
+  'answer|ask|cancel|close|continue|end|exit|interrupt|kill|press|quit|restart|run|send|start|stop|submit|tell|type|use|write';
+const PORTUGUESE =
+  '(?:apert|cancel|continu|deix|digit|encerr|envi|escrev|execut|fal|fech|inici|interromp|mand|mat|reinici|respond|rod|termin|us)(?:[ae]r?)|diga|pare|parar';
+/** "Para" alone is "stop"; before other words it is mostly "for". */
+const ORDER = new RegExp(String.raw`\b(?:${ENGLISH}|${PORTUGUESE})\b|^para(?: tudo| ai| agora)?$`);
+/** So many words say something, whatever they are. In other scripts, words can't be counted. */
+const SAYS_ENOUGH = /(?:\S+ ){3}\S|[\p{L}--\p{Script=Latin}]{3}/v;
+const IS_NEGATED = /\b(?:dont|don t|not|never|without|nao|nunca|nem|sem)\b/;
+const ABOUT_A_PANE = /\b(?:pane|terminal|shell|agent|painel)/;
+
+const isOrderIn = (text: string, words: string): boolean => {
+  if (!ORDER.test(words) && !SAYS_ENOUGH.test(words)) return false;
+  const clauses = `|${text
+    .split(/[.,;:!?\n…–—]+/)
+    .map((clause) => ` ${plainWords(clause)} `)
+    .join('|')}|`;
+  const quote = new RegExp(`(?<= )${words.replaceAll(' ', ' [| ]*')}(?= )`, 'g');
+  return [...clauses.matchAll(quote)].some(({ index, 0: found }) => {
+    const before = clauses.slice(clauses.lastIndexOf('|', index) + 1, index);
+    const isWhole = before.trim() === '' && clauses.startsWith(' |', index + found.length);
+    return !IS_NEGATED.test(before) && (words.includes(' ') || isWhole);
+  });
+};
+
+/** Whether these words are their last message, and answer what the maestro has asked about a pane: "yes" says just that. */
+const isAnswer = (said: readonly Said[], words: string): boolean => {
+  const at = said.findLastIndex(({ from }) => from === 'user');
+  if (at < 0 || plainWords(writtenIn(said[at]!.text)) !== words) return false;
+  const since = said.slice(0, at).findLastIndex(({ from }) => from === 'user') + 1;
+  const asked = said.slice(since, at).filter(({ from, text }) => from === 'maestro' && text.includes('?'));
+  return asked.some(({ text }) => ABOUT_A_PANE.test(plainWords(text)));
+};
+
+/** `written`: the brief and the answers on cards. */
+export const hasAskedFor = (quote: string, said: readonly Said[], written: readonly string[]): boolean => {
+  const words = plainWords(quote);
+  const consent = readReply(words);
+  if (!words || consent?.has('no')) return false;
+  if (isAnswer(said, words)) return true;
+  const messages = said.flatMap(({ from, text }) => (from === 'user' ? text : []));
+  return !consent && [...written, ...messages].some((text) => isOrderIn(writtenIn(text), words));
+};
