@@ -4,8 +4,8 @@ import { isInDoubt, joined, plainWords, readReply } from '../../common/consent.t
 const VERBS =
   'encerrar|encerra|encerre|fechar|fecha|feche|finalizar|finaliza|finalize|concluir|conclua|close|finish|end|wrap up';
 const MISSION =
-  'it|it up|it out|mission|the mission|this mission|isso|tudo|ela|ai|missao|a missao|essa missao|esta missao';
-const CLOSE = `${VERBS}|${joined(VERBS, MISSION)}|wrap it up`;
+  'it|it up|it out|mission|the mission|this mission|isso|tudo|ela|essa|ai|por aqui|missao|a missao|essa missao|esta missao';
+const CLOSE = `${VERBS}|${joined(VERBS, MISSION)}|close this|close this one|wrap it up`;
 
 const SPEAKS_OF_CLOSING = /\b(?:clos|finish|end\b|wrap|encerr|fech|finali[sz]|conclu)/;
 const HAS_CHOICE = /\b(?:or|ou|continu\w*)\b/;
