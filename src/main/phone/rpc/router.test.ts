@@ -60,13 +60,14 @@ test('the largest photo arrives byte for byte, for the phone and the mission tha
   expect(await refusal('upload.commit', { missionId, uploadId: disguised })).toContain('UNSUPPORTED_MEDIA');
 });
 
-test('a voice note becomes a message, unless its phone is revoked meanwhile', async () => {
+test('a voice note becomes a message, with which a paused mission goes on, unless its phone is revoked', async () => {
   const transcribe = vi.fn<() => Promise<{ text: string }>>();
-  const { phone, refusal, link, maestro } = await steering({}, { transcribe });
+  const { phone, refusal, link, maestro, state } = await steering({}, { transcribe });
   const speak = async () => refusal('voice.send', { missionId, uploadId: await phone.upload('a', 'audio/webm', WEBM) });
   transcribe.mockRejectedValueOnce(new Error('No key.')).mockResolvedValueOnce({ text: ' ' });
   expect(await speak()).toBe('TRANSCRIPTION_FAILED: No key.');
   expect(await speak()).toBe('TRANSCRIPTION_FAILED: No speech recognised in the audio.');
+  state.missions.pauseMission(missionId);
   transcribe.mockResolvedValueOnce({ text: ' Ship it ' });
   expect(await speak()).toMatchObject({ text: 'Ship it' });
   expect(transcribe).toHaveBeenLastCalledWith(WEBM.toString('base64'), 'audio/webm');
@@ -78,7 +79,9 @@ test('a voice note becomes a message, unless its phone is revoked meanwhile', as
   await link.revokeDevice(phone.id);
   heard.resolve({ text: 'Delete it' });
   await new Promise(setImmediate);
-  expect(maestro.runs[0]!.received.at(-1)).toContain('Ship it');
+  expect(maestro.runs).toHaveLength(2);
+  expect(maestro.run.options.brief).toContain('User message: Ship it');
+  expect(maestro.run.received).toEqual([]);
 });
 
 test('an aborted mission is paged two at a time with every entry once, in both directions', async () => {
