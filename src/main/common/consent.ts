@@ -31,25 +31,25 @@ const GOOD = 'good|great|perfect|excellent|awesome|fantastic|amazing|wonderful|b
 const BOM =
   'bom|boa|otimo|otima|perfeito|perfeita|excelente|lindo|linda|maravilhoso|maravilhosa|maravilha|show|legal|massa|top';
 const LOOKS =
-  'looks|it looks|that looks|this looks|everything looks|it all looks|it s|that s|it is|this is|everything is|all|very|really';
+  'looks|it looks|that looks|this looks|everything looks|it all looks|it s|it s all|that s|it is|this is|everything is|everything s|all|very|really';
 const FICOU = 'ficou|ficou muito|ficou tudo|esta|esta tudo|ta|ta tudo|tudo|muito';
 
-/** What has several meanings stands where the weakest of them belongs. */
+/** What has several meanings stands where the weakest of them belongs. Of two lists with the same phrase, the last counts. */
 const PHRASES: Record<ReplyPart, string> = {
   confirm: 'confirm|confirmed|i confirm|confirma|confirmo|confirmar|confirmado',
   yes: `yes|yep|yup|sim|agreed|i agree|approved|concordo|aprovado|works for me|fine by me|fine with me|${joined('sounds|that sounds', `${GOOD}|fine`)}`,
   surely:
     'sure|sure thing|yeah|ya|by all means|i m sure|i am sure|of course|absolutely|definitely|certainly|claro|claro que sim|com certeza|tenho certeza|isso mesmo',
-  may: 'pode|podem|voce pode|you can|you may|do it|do that|please do|faz isso|faca isso',
+  may: 'pode|podem|voce pode|you can|you may|do it|do that|please do|please do it|please do that|faz isso|faca isso',
   goOn: 'go ahead|go for it|manda ver|manda bala|vai em frente|vai fundo',
-  half: 'ok|okay|blz|alright|all right|right|fine|no problem|no worries|certo|beleza|isso|ta|ta bom|esta bem|tudo bem|pode ser|sem problema|sem problemas',
   no: 'no|nope|not|not now|not yet|don t|dont|do not|never mind|leave it|wait|hold on|later|nao|agora nao|ainda nao|espera|espere|depois|deixa|deixa pra la',
   remark: [
     `${GOOD}|${joined(LOOKS, `${GOOD}|fine`)}|${joined(GOOD, 'work|job')}|well done|looks good to me|lgtm|love it|i love it|i like it`,
     `${BOM}|${joined(FICOU, `${BOM}|certo|ok|pronto`)}|${joined(BOM, 'trabalho')}|parabens|gostei|adorei`,
-    'it works|everything works|good to go|nothing else|no nothing else|no that s all|mais nada|nao mais nada|i m happy|i m happy with it|that s all|that s it|all done|we re done|funcionou|e isso|e so isso|era isso',
+    'it works|everything works|good to go|nothing else|mais nada|i m happy|i m happy with it|i m good|i m done|no more changes|that s all|that s it|all done|we re done|funcionou|e isso|e so isso|era isso',
   ].join('|'),
-  filler: `${COURTESIES}|pls|plz|thx|thanks a lot|thank you very much|valeu|vlw|muito obrigado|muito obrigada|for now|por mim|go ahead and|feel free to|let s|we can|podemos|vamos|just|and|then|e|entao|i mean|quer dizer|uh|er|hm|oh|ah|ne`,
+  half: 'ok|okay|blz|alright|all right|right|fine|no problem|no worries|certo|beleza|isso|ta|ta bom|esta bem|tudo bem|pode ser|sem problema|sem problemas',
+  filler: `${COURTESIES}|pls|plz|thx|thanks a lot|thank you very much|thank you so much|valeu|vlw|muito obrigado|muito obrigada|for now|yeah right|por mim|go ahead and|feel free to|let s|we can|podemos|vamos|just|and|then|e|entao|i mean|quer dizer|uh|er|hm|oh|ah|ne`,
 };
 
 const phrasesOf = <Part extends string>(lists: Partial<Record<Part, string>>) =>
@@ -70,7 +70,9 @@ export const plainWords = (text: string): string =>
 
 /** Whether it asks back, shows a doubt, breaks off ("yes, and…"), or quotes what somebody else has said. */
 export const isInDoubt = (text: string): boolean =>
-  /^\s*["'“”‘«>]|[?？]|[👎🤔❌🚫⛔🛑✋🙅]|(?<![\p{L}\p{M}])(?:and|e)[\s.…]*$/iu.test(text);
+  /^\s*["'“”‘«>]|[?？]|[👎🤔❌🚫⛔🛑✋🙅]|(?<![\p{L}\p{M}])(?:and(?: then)?|just|i mean|e)[^\p{L}\p{M}\p{N}]*$/iu.test(
+    text,
+  );
 
 /**
  * The kinds of phrases that a reply consists of; null when anything in it is unknown. `own` holds what else can be said

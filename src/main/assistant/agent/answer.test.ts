@@ -16,7 +16,7 @@ test.each([
   ['yes', 'Sounds good | yes, please do | Great, go ahead | You can delete it | sim, tenho certeza | Manda ver!'],
   ['yes', 'sim | Pode! | pode apagar | Sim, apaga a missão Login page, por favor | confirmo, obrigada'],
   ['no', 'No | yes, no wait | Yes, wait | Do it later | don’t delete it | cancel'],
-  ['no', 'não | sim, quer dizer, não | pode cancelar | agora não | depois'],
+  ['no', 'não | sim, quer dizer, não | pode cancelar | agora não | depois | No, that’s all'],
   // It destroys something.
   ['unclear', 'ok | Yeah | claro | delete it | please | Great! | yes? | Yes, and… | “Yes, delete it”'],
   // Another wish.
@@ -30,9 +30,10 @@ test.each([
 });
 
 test('how much is needed depends on what is asked, and on what was asked before', () => {
-  expect(answer('ok', [pause])).toBe('yes');
+  expect([answer('ok', [pause]), answer('tá bom', [pause])]).toEqual(['yes', 'yes']);
   expect(answer('yeah, sure', [pause, deletion])).toBe('unclear');
   expect(answer('yes, delete it', [pause, deletion])).toBeNull(); // and the other?
+  expect(answer('Please do it', [pause, deletion])).toBe('yes');
   expect(answer('yes, cancel it', [abort])).toBe('yes');
   expect(answer('Stop!', [abort])).toBeNull();
   expect(answer('yes please', [deletion], 'Shall I open the board?')).toBeNull();

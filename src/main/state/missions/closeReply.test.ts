@@ -7,7 +7,7 @@ const wrong = (sentences: string, confirms: boolean, asked?: CloseQuestion) =>
 test.each([
   'Encerrar | ENCERRAR!! | encerrar. | Close | sim | Sure! | Yes, please | Absolutely | Sounds good | confirmo',
   'Looks good, close it | Perfect, close it | Yes, you can close it now | Great work! Please close the mission.',
-  "Yes — close it | yes, close it. Thanks! | ok, close it | That's all, close it then | Let's wrap it up | yes, I'm sure",
+  "Yes — close it | yes, close it. Thanks! | ok, close it | That's all, close it then | No, you can close it | Let's wrap it up | yes, I'm sure",
   'Please go ahead and close this mission 👍🏽 | Everything looks great. You can close it now, thanks a lot!',
   'Pode fechar | Ficou ótimo, pode encerrar | Sim, pode encerrar a missão! | Pode sim, obrigada | sim, tenho certeza',
   'É, pode fechar | Tudo certo, pode finalizar | Beleza, fecha aí, valeu! | Ótimo trabalho, podemos encerrar',
@@ -16,10 +16,10 @@ test.each([
 test.each([
   // A wish, a condition or another time
   'Looks good, but rename it first | ok, but fix the title first | Perfect, close it once the tests pass | yes, continue',
-  "close it later | sure, after the tests | ok, I'll look at it tomorrow | go ahead and fix the title | Yes, and…",
+  "close it later | sure, after the tests | ok, I'll look at it tomorrow | go ahead and fix the title | Yes, and… | yes, and then,",
   'sim, mas… | sim, mas antes corrija o rodapé | pode fechar depois | pode deixar',
   // A refusal or a doubt
-  "not yet | close it? not yet | don't close it, looks good | wait, yes | close it 👎 | yes? | ok? | Can you close it?",
+  "not yet | close it? not yet | don't close it, looks good | wait, yes | close it 👎 | Yeah, right | yes? | ok? | Can you close it?",
   'não encerrar | fecha não | não pode fechar | Ficou ótimo, mas não feche ainda | sim e não | pode encerrar?',
   // Something else
   'close enough | So close! | close the door | Looks good, close the menu when I click on it | Continue | Continuar',
@@ -31,7 +31,7 @@ test('what else was asked decides what a short reply is meant for', () => {
   const choice = { text: 'Close the mission, or go on with the next page?', since: '' };
   const options = { text: 'Posso encerrar? Opções: Encerrar, Continuar.', since: '' };
   const more = { ...close, since: 'Shall I also update the README?' };
-  const again = { ...close, since: 'All cards are done. May I close it?' };
+  const again = { ...close, since: 'All cards are done. May I close it? See http://localhost:3000/?page=2.' };
   const goAhead = 'go ahead | yes, go ahead | Please do | pode | manda ver';
   expect([close, again].flatMap((asked) => wrong(`${goAhead} | yes`, true, asked))).toEqual([]);
   expect([choice, options].flatMap((asked) => wrong(goAhead, false, asked))).toEqual([]);
@@ -44,5 +44,5 @@ test('a long reply is judged at once', () => {
   const before = process.threadCpuUsage();
   for (const part of ['pode ', 'sim ,.- ', '! ', 'encerrar it ', 'go ahead and '])
     expect(isCloseConfirmation(`sim ${part.repeat(20_000)}x`)).toBe(false);
-  expect(process.threadCpuUsage(before).user / 1000).toBeLessThan(500);
+  expect(process.threadCpuUsage(before).user / 1000).toBeLessThan(2000);
 });

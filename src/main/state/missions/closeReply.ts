@@ -7,6 +7,9 @@ const MISSION =
   'it|it up|it out|mission|the mission|this mission|isso|tudo|ela|essa|ai|por aqui|missao|a missao|essa missao|esta missao';
 const CLOSE = `${VERBS}|${joined(VERBS, MISSION)}|close this|close this one|wrap it up`;
 
+/** To "Anything else, or may I close it?" */
+const NOTHING_MORE = 'no that s all|no nothing else|no you can|no you may|no go ahead and|nao mais nada|nao e so isso';
+
 const SPEAKS_OF_CLOSING = /\b(?:clos|finish|end\b|wrap|encerr|fech|finali[sz]|conclu)/;
 const HAS_CHOICE = /\b(?:or|ou|continu\w*)\b/;
 
@@ -17,14 +20,18 @@ export interface CloseQuestion {
   since: string;
 }
 
-const questionsIn = (text: string) => (text.match(/[^.!?\n]*\?/g) ?? []).map(plainWords);
+const questionsIn = (text: string) =>
+  text
+    .split(/(?<=\n|[.!?](?!\w))/) // not within a web address
+    .filter((sentence) => sentence.endsWith('?'))
+    .map(plainWords);
 
 /**
  * "Yes" may be meant for what was asked since. And "go ahead" closes only what was asked to be closed: where the choice
  * was to close or to go on, or nobody knows any more, the work may be meant.
  */
 export const isCloseConfirmation = (text: string, { text: asked, since }: CloseQuestion = { text: '', since: '' }) => {
-  const said = !isInDoubt(text) && readReply(plainWords(text), { close: CLOSE });
+  const said = !isInDoubt(text) && readReply(plainWords(text), { close: CLOSE, remark: NOTHING_MORE });
   if (!said || said.has('no')) return false;
   if (said.has('close')) return true;
   if (questionsIn(since).some((question) => !SPEAKS_OF_CLOSING.test(question))) return false;
