@@ -20,7 +20,7 @@ export const ownerOf = (pane: Pick<Pane, 'missionId' | 'byPerson'>) => isPersons
 export const UserAsked = z
   .string()
   .optional()
-  .describe('Only for a pane whose owner is the user: their words that ask you for this, copied from their message');
+  .describe('Only for a pane whose owner is the user: the sentence of theirs that asks you for this, copied whole');
 
 /** A pane's question as the maestro may see it: nothing of a password prompt, which only the person answers. */
 export const describePending = ({ kind, question, choices }: PendingPrompt): { question: string; choices: string[] } =>

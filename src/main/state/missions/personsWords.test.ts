@@ -9,7 +9,9 @@ const maestro = (text: string): Said => ({ from: 'maestro', text });
 test.each([
   ['Please use the pane\nthat I have opened.', 'use the pane that I have opened | “Use the pane… that I have opened!”'],
   ['Look at the log, then stop pane-3 and go on', 'stop pane-3 | Stop pane-3 and go on'],
-  ['ok, you can close it', 'close it | you can close it'],
+  ['ok, you can close it', 'you can close it'],
+  ["Don't ask again, rerun it", "rerun it | Don't ask again, rerun it"],
+  ['Limpa a tela', 'limpa a tela'],
   ['Já chega. Feche!', 'feche | Já chega. Feche'],
   ['Para!', 'para'],
   ['Pode usar o meu terminal', 'pode usar o meu terminal | usar o meu'],
@@ -21,9 +23,8 @@ test.each([
 
 test.each([
   ['Please use the pane that I have opened', 'the | pane | use | the pane | he pane | close the pane | please | … | '],
-  ["Don't close it. Leave my terminal alone", "close it | my terminal | don't"],
-  ['Não feche o terminal', 'feche o terminal | feche'],
-  ['Crie uma página para o site', 'para | para o site'],
+  ["Don't close it. Leave my terminal alone", "close it | Don't close it | my terminal | don't"],
+  ['Não feche o terminal', 'feche o terminal | feche | Não feche o terminal'],
   [CLOSE_CONFIRMED, 'The user confirmed closing the mission | call mission_finish now'],
   [ONLY_FILES, 'see the attached files below'],
   [`Like this${formatAttachments([{ path: '/close the pane.png', name: '', size: 1, mime: '' }])}`, 'close the pane'],

@@ -16,19 +16,15 @@ const writtenIn = (message: string): string => {
   return commentsIn(message) ?? message.split('\n\n[USER ATTACHMENTS]\n')[0]!.replace(ONLY_FILES, '');
 };
 
-const ENGLISH =
-  'answer|ask|cancel|close|continue|end|exit|interrupt|kill|press|quit|restart|run|send|start|stop|submit|tell|type|use|write';
-const PORTUGUESE =
-  '(?:apert|cancel|continu|deix|digit|encerr|envi|escrev|execut|fal|fech|inici|interromp|mand|mat|reinici|respond|rod|termin|us)(?:[ae]r?)|diga|pare|parar';
-/** "Para" alone is "stop"; before other words it is mostly "for". */
-const ORDER = new RegExp(String.raw`\b(?:${ENGLISH}|${PORTUGUESE})\b|^para(?: tudo| ai| agora)?$`);
-/** So many words say something, whatever they are. In other scripts, words can't be counted. */
-const SAYS_ENOUGH = /(?:\S+ ){3}\S|[\p{L}--\p{Script=Latin}]{3}/v;
-const IS_NEGATED = /\b(?:dont|don t|not|never|without|nao|nunca|nem|sem)\b/;
-const ABOUT_A_PANE = /\b(?:pane|terminal|shell|agent|painel)/;
+/** Less of a sentence may be any words that stand in it. In other scripts, words can't be counted. */
+const SAYS_ENOUGH = /(?:\S+ ){2}\S|[\p{L}--\p{Script=Latin}]{3}/v;
+const NEGATION = 'dont|don t|do not|never|nao|nunca';
+const IS_NEGATED = new RegExp(String.raw`\b(?:${NEGATION}|not|without|nem|sem)\b`);
+const FORBIDS = new RegExp(String.raw`^(?:please |por favor )?(?:${NEGATION})\b[^|]*$`);
+/** Also what runs in one. */
+const ABOUT_A_PANE = /\b(?:pane|terminal|shell|console|agent|server|process|painel|servidor)/;
 
 const isOrderIn = (text: string, words: string): boolean => {
-  if (!ORDER.test(words) && !SAYS_ENOUGH.test(words)) return false;
   const clauses = `|${text
     .split(/[.,;:!?\n…–—]+/)
     .map((clause) => ` ${plainWords(clause)} `)
@@ -37,7 +33,7 @@ const isOrderIn = (text: string, words: string): boolean => {
   return [...clauses.matchAll(quote)].some(({ index, 0: found }) => {
     const before = clauses.slice(clauses.lastIndexOf('|', index) + 1, index);
     const isWhole = before.trim() === '' && clauses.startsWith(' |', index + found.length);
-    return !IS_NEGATED.test(before) && (words.includes(' ') || isWhole);
+    return (isWhole || SAYS_ENOUGH.test(words)) && !IS_NEGATED.test(before) && !FORBIDS.test(found);
   });
 };
 
