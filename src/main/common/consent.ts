@@ -27,14 +27,11 @@ export const joined = (beginnings: string, ends: string): string =>
     .flatMap((beginning) => ends.split('|').map((end) => `${beginning} ${end}`.trim()))
     .join('|');
 
-const GOOD = 'good|great|perfect|excellent|awesome|fantastic|amazing|wonderful|brilliant|nice|lovely|beautiful';
-const BOM =
-  'bom|boa|otimo|otima|perfeito|perfeita|excelente|lindo|linda|maravilhoso|maravilhosa|maravilha|show|legal|massa|top';
-const LOOKS =
-  'looks|it looks|that looks|this looks|everything looks|it all looks|it s|it s all|that s|it is|this is|everything is|everything s|all|very|really';
-const FICOU = 'ficou|ficou muito|ficou tudo|esta|esta tudo|ta|ta tudo|tudo|muito';
+export const GOOD = 'good|great|perfect|excellent|awesome|fantastic|amazing|wonderful|brilliant|nice|lovely|beautiful';
+export const BOM =
+  'bom|boa|otimo|otima|perfeito|perfeita|excelente|lindo|linda|maravilhoso|maravilhosa|maravilha|legal|massa|top';
 
-/** What has several meanings stands where the weakest of them belongs. Of two lists with the same phrase, the last counts. */
+/** What has several meanings stands where the weakest of them belongs. */
 const PHRASES: Record<ReplyPart, string> = {
   confirm: 'confirm|confirmed|i confirm|confirma|confirmo|confirmar|confirmado',
   yes: `yes|yep|yup|sim|agreed|i agree|approved|concordo|aprovado|works for me|fine by me|fine with me|${joined('sounds|that sounds', `${GOOD}|fine`)}`,
@@ -42,13 +39,9 @@ const PHRASES: Record<ReplyPart, string> = {
     'sure|sure thing|yeah|ya|by all means|i m sure|i am sure|of course|absolutely|definitely|certainly|claro|claro que sim|com certeza|tenho certeza|isso mesmo',
   may: 'pode|podem|voce pode|you can|you may|do it|do that|please do|please do it|please do that|faz isso|faca isso',
   goOn: 'go ahead|go for it|manda ver|manda bala|vai em frente|vai fundo',
-  no: 'no|nope|not|not now|not yet|don t|dont|do not|never mind|leave it|wait|hold on|later|nao|agora nao|ainda nao|espera|espere|depois|deixa|deixa pra la',
-  remark: [
-    `${GOOD}|${joined(LOOKS, `${GOOD}|fine`)}|${joined(GOOD, 'work|job')}|well done|looks good to me|lgtm|love it|i love it|i like it`,
-    `${BOM}|${joined(FICOU, `${BOM}|certo|ok|pronto`)}|${joined(BOM, 'trabalho')}|parabens|gostei|adorei`,
-    'it works|everything works|good to go|nothing else|mais nada|i m happy|i m happy with it|i m good|i m done|no more changes|that s all|that s it|all done|we re done|funcionou|e isso|e so isso|era isso',
-  ].join('|'),
   half: 'ok|okay|blz|alright|all right|right|fine|no problem|no worries|certo|beleza|isso|ta|ta bom|esta bem|tudo bem|pode ser|sem problema|sem problemas',
+  no: 'no|nope|not|not now|not yet|don t|dont|do not|never mind|leave it|wait|hold on|later|nao|agora nao|ainda nao|espera|espere|depois|deixa|deixa pra la',
+  remark: `${GOOD}|${BOM}`,
   filler: `${COURTESIES}|pls|plz|thx|thanks a lot|thank you very much|thank you so much|valeu|vlw|muito obrigado|muito obrigada|for now|yeah right|por mim|go ahead and|feel free to|let s|we can|podemos|vamos|just|and|then|e|entao|i mean|quer dizer|uh|er|hm|oh|ah|ne`,
 };
 

@@ -16,11 +16,14 @@ test.each([
   ['yes', 'Sounds good | yes, please do | Great, go ahead | You can delete it | sim, tenho certeza | Manda ver!'],
   ['yes', 'sim | Pode! | pode apagar | Sim, apaga a missão Login page, por favor | confirmo, obrigada'],
   ['no', 'No | yes, no wait | Yes, wait | Do it later | don’t delete it | cancel'],
-  ['no', 'não | sim, quer dizer, não | pode cancelar | agora não | depois | No, that’s all'],
+  ['no', 'não | sim, quer dizer, não | pode cancelar | agora não | depois'],
   // It destroys something.
   ['unclear', 'ok | Yeah | claro | delete it | please | Great! | yes? | Yes, and… | “Yes, delete it”'],
   // Another wish.
-  [null, 'Yes, delete the newsletter one | Confirm that the tests pass | Yes, open the settings | Yes, delete Login'],
+  [
+    null,
+    'Yes, delete the newsletter one | Confirm that the tests pass | Yes, open the settings | Yes, delete Login | Yes, show the mission | Yes, it works',
+  ],
   [
     null,
     'sim, a outra | pode abrir o quadro no projeto | Simão chegou | yes, 删除别的 | Yes, the second | No, the other one | ...',

@@ -1,5 +1,5 @@
 /** Whether the user's words say that the mission may be closed, and hold no wish, doubt or question beside that. */
-import { isInDoubt, joined, plainWords, readReply } from '../../common/consent.ts';
+import { BOM, GOOD, isInDoubt, joined, plainWords, readReply } from '../../common/consent.ts';
 
 const VERBS =
   'encerrar|encerra|encerre|fechar|fecha|feche|finalizar|finaliza|finalize|concluir|conclua|close|finish|end|wrap up';
@@ -7,8 +7,17 @@ const MISSION =
   'it|it up|it out|mission|the mission|this mission|isso|tudo|ela|essa|ai|por aqui|missao|a missao|essa missao|esta missao';
 const CLOSE = `${VERBS}|${joined(VERBS, MISSION)}|close this|close this one|wrap it up`;
 
-/** To "Anything else, or may I close it?" */
-const NOTHING_MORE = 'no that s all|no nothing else|no you can|no you may|no go ahead and|nao mais nada|nao e so isso';
+const LOOKS =
+  'looks|it looks|that looks|this looks|everything looks|it all looks|it s|it s all|that s|it is|this is|everything is|everything s|all|very|really';
+const FICOU = 'ficou|ficou muito|ficou tudo|esta|esta tudo|ta|ta tudo|tudo|muito';
+/** Of finished work. Elsewhere, "yes, it works" answers something else, and "show" is an order. */
+const REMARKS = [
+  `${joined(LOOKS, `${GOOD}|fine`)}|${joined(GOOD, 'work|job')}|well done|looks good to me|lgtm|love it|i love it|i like it`,
+  `show|${joined(FICOU, `${BOM}|show|certo|ok|pronto`)}|${joined(BOM, 'trabalho')}|parabens|gostei|adorei`,
+  'it works|everything works|good to go|nothing else|mais nada|i m happy|i m happy with it|i m good|i m done|no more changes|that s all|that s it|all done|we re done|funcionou|e isso|e so isso|era isso',
+  // To "Anything else, or may I close it?"
+  'no that s all|no nothing else|no you can|no you may|no go ahead and|nao mais nada|nao e so isso',
+].join('|');
 
 const SPEAKS_OF_CLOSING = /\b(?:clos|finish|end\b|wrap|encerr|fech|finali[sz]|conclu)/;
 const HAS_CHOICE = /\b(?:or|ou|continu\w*)\b/;
@@ -31,7 +40,7 @@ const questionsIn = (text: string) =>
  * was to close or to go on, or nobody knows any more, the work may be meant.
  */
 export const isCloseConfirmation = (text: string, { text: asked, since }: CloseQuestion = { text: '', since: '' }) => {
-  const said = !isInDoubt(text) && readReply(plainWords(text), { close: CLOSE, remark: NOTHING_MORE });
+  const said = !isInDoubt(text) && readReply(plainWords(text), { close: CLOSE, remark: REMARKS });
   if (!said || said.has('no')) return false;
   if (said.has('close')) return true;
   if (questionsIn(since).some((question) => !SPEAKS_OF_CLOSING.test(question))) return false;
