@@ -179,6 +179,18 @@ test('what was learned with a similar card comes along, and a note in other form
   expect(pitfallsFor('Exportar o círculo com a cor')).toBe('- [Exportação] Círculos são exportados como ponto');
 });
 
+test.each([
+  ['RETRY_LIMIT', 'Raise RETRY_LIMIT to five'],
+  ['RETRY_LIMIT', 'Read config.RETRY_LIMIT from the environment'],
+  ['CartTotal', 'Let CartTotal show the discount'],
+])('a note on %s comes along with a card that names it: "%s"', (subject, title) => {
+  const store = testStore();
+  store.insertFact(aFact({ subject, statement: 'Keep it below what the proxy allows', files: elsewhere }));
+  store.insertFact(aFact({ subject: 'Invoices', statement: 'The tax is rounded up', files: elsewhere }));
+  const { text } = createBriefingCompiler(store, () => 0).compile(aRequest({ task: { title } }), aLive());
+  expect(text).toContain(`## PITFALLS\n- [${subject}] Keep it below what the proxy allows\n\n`);
+});
+
 test('notes on the files that similar cards changed come along only while the card names none itself', async () => {
   const store = testStore();
   await store.replaceFileGraph('w', 'h', [aFile('src/CartView.ts'), aFile('other.ts')], []);

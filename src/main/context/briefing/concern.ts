@@ -38,8 +38,10 @@ export const concernOf = (
   const text = `${task.title}\n${task.description}\n${task.acceptance.join('\n')}`;
   const names = namesIn(text);
   const named = [...new Set([...task.files, ...store.filesNamed(workspaceId, names)])];
-  // The words of a path are in those of many others.
-  const words = names.filter((name) => /[/._]/.test(name)).reduce((rest, name) => rest.replaceAll(name, ' '), text);
+  // The words of a path are in those of many others. Those of a name in the code, such as "RETRY_LIMIT", tell what it is about.
+  const isPath = (name: string) =>
+    /\/|\.[a-z\d]{1,6}$/.test(name) || (name.includes('_') && named.some((path) => path.includes(name)));
+  const words = names.filter(isPath).reduce((rest, name) => rest.replaceAll(name, ' '), text);
   const alike = likenessTo(store, workspaceId, words);
   const earlier = alike.cards().filter(({ card }) => card.missionId !== missionId || card.cardId !== cardId);
   const cards = earlier.filter(({ likeness }) => likeness >= ALIKE).slice(0, MOST_ALIKE);

@@ -17,6 +17,10 @@ const SUBJECT_WEIGHT = 0.2;
 /** Two letters tell nothing of a long text. */
 const wordsOf = (text: string) => new Map([...stemsOf(text)].filter(([stem]) => stem.length > 2));
 
+/** Names from the code, such as "RETRY_LIMIT" and "CartTotal", which the index keeps whole. */
+const codeNamesIn = (text: string) =>
+  [...new Set(text.match(/[\p{L}\p{N}_]*(?:\p{Ll}\p{Lu}|_)[\p{L}\p{N}_]*/gu))].map((name) => name.toLowerCase());
+
 const nameOf = (path: string) => path.slice(path.lastIndexOf('/') + 1).replace(/\.[^.]*$/, '');
 
 /**
@@ -25,16 +29,17 @@ const nameOf = (path: string) => path.slice(path.lastIndexOf('/') + 1).replace(/
  */
 export const likenessTo = (store: ContextStoreRead, workspaceId: string, text: string) => {
   const wanted = new Map([...wordsOf(text)].slice(0, 4 * MAX_WORDS));
-  const counts = store.countTerms([...wanted.values()]);
+  const names = codeNamesIn(text).slice(0, MAX_WORDS);
+  const counts = store.countTerms([...wanted.values(), ...names]);
   const rarity = rarityIn(counts);
   const weights = new Map([...wanted].map(([stem, word]) => [stem, rarity(word)]));
   const whole = sum([...weights.values()]);
   const average = whole / wanted.size;
 
   let places = 0;
-  const rarest = [...wanted]
+  const rarest = [...wanted, ...names.map((name) => [name, name] as const)]
     .map(([stem, word]) => ({ stem, word, held: counts.holding.get(word) ?? 0 }))
-    .filter(({ stem }) => weights.get(stem)! > average / 2)
+    .filter(({ word }) => rarity(word) > average / 2)
     .sort((a, b) => a.held - b.held)
     .filter(({ held }) => (places += held) <= MOST_PLACES)
     .slice(0, MAX_WORDS);
