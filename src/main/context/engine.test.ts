@@ -12,7 +12,7 @@ import { type ContextEngineOptions, createContextEngine } from './engine.ts';
 import { contextHandlers } from './handlers.ts';
 import { stalePaths } from './search/subjects.ts';
 import { FakeContextEngine } from './standby/engine.ts';
-import { aFact, aFile, aLive, aLivePane, scratchFile } from './testing.ts';
+import { aFact, aFile, aLive, aLivePane, anEpisode, scratchFile } from './testing.ts';
 
 const testEngine = (options: Partial<ContextEngineOptions> = {}, parts = {}) => {
   const settings = ContextEngineSettings.parse({});
@@ -222,6 +222,57 @@ test("a fact holds for what its author's card makes of the file, and no longer o
   commit('cart.ts', '4');
   await open();
   expect(stale()).toEqual(["another's edit", 'own edit']);
+});
+
+test('a fact goes with its file, and is to be checked where it tells of its place, or once the file is gone', async () => {
+  const { root, parent, git, commit } = testRepository();
+  for (const path of ['cart.ts', 'tax.ts', 'run.ts', 'old.ts']) commit(path, `${path}\n`.repeat(9));
+  const engine = testEngine({ dbPath: scratchFile() });
+  const open = async () => {
+    engine.hooks.onWorkspaceOpened({ workspaceId: 'w', workspacePath: root, at: 1 });
+    await engine.hooks.flush();
+  };
+  await open();
+  const cwd = join(parent, 'tree');
+  git('worktree', 'add', '-qb', 'work', cwd);
+  git('-C', cwd, 'rm', '-q', 'old.ts');
+  commit('new.ts', 'new', cwd);
+  const say = (subject: string, file: string, fact: Partial<FactAssertion> = {}) =>
+    assert(engine, { subject, files: [file], place: { workspacePath: root, cwd }, ...fact });
+  await say('whole cents', 'cart.ts');
+  await say('tax.ts rounds up', 'tax.ts');
+  await say('tests', 'run.ts', { kind: 'command' });
+  await say('not merged yet', 'new.ts');
+  await say('was removed', 'old.ts');
+  engine.store.upsertEpisode(anEpisode({ filesTouched: [{ path: 'cart.ts', mode: 'write' }] }));
+
+  const files = () =>
+    Object.fromEntries(
+      engine.store
+        .findFacts({ workspaceId: 'w', limit: 9 })
+        .map(({ subject, files: [file] }) => [subject, `${file!.path}${file!.stale ? ' (check it)' : ''}`]),
+    );
+  for (const path of ['cart.ts', 'tax.ts', 'run.ts']) git('mv', path, `the-${path}`);
+  git('rm', '-q', 'old.ts');
+  git('commit', '-qm', 'Move');
+  await open();
+  expect(files()).toEqual({
+    'whole cents': 'the-cart.ts',
+    'tax.ts rounds up': 'the-tax.ts (check it)',
+    tests: 'the-run.ts (check it)',
+    'not merged yet': 'new.ts',
+    'was removed': 'old.ts',
+  });
+  expect(engine.store.listEpisodes({ workspaceId: 'w', paths: ['the-cart.ts'], limit: 9 })).toHaveLength(1);
+
+  git('worktree', 'remove', cwd);
+  git('rm', '-q', 'the-cart.ts');
+  git('commit', '-qm', 'Drop');
+  await open();
+  expect(files()).toMatchObject({ 'whole cents': 'the-cart.ts (check it)', 'not merged yet': 'new.ts (check it)' });
+  expect(engine.store.filesNamed('w', ['the-cart.ts', 'the-tax.ts'])).toEqual(['the-tax.ts']);
+  const ask = { workspaceId: 'w', missionId: null, paths: ['the-cart.ts'] };
+  expect(await engine.fileNotes(ask, null)).toMatchObject([{ exists: false, stale: true }]);
 });
 
 test('the graph of a project is built in a process of its own, which ends with the engine', async () => {

@@ -8,7 +8,7 @@ import { clamp01 } from './figures.ts';
 import { newFact } from './records.ts';
 import { CURATED, recencyWeight, roundScore } from './search/score.ts';
 import { hitFromFact, stalePaths } from './search/subjects.ts';
-import type { ContextStoreRead } from './store/contract.ts';
+import { type ContextStoreRead, GONE } from './store/contract.ts';
 import type { SqliteContextStore } from './store/sqliteStore.ts';
 import { struckOutOf } from './struckOut.ts';
 
@@ -78,9 +78,10 @@ export const notesOnFile = (
       maxChars: 600,
     }),
   );
+  const inGraph = store.fileHashes(workspaceId, paths);
   return {
     path,
-    exists: store.fileHashes(workspaceId, paths).has(path),
+    exists: inGraph.has(path) && inGraph.get(path) !== GONE,
     stale: facts.some(({ stale }) => stale),
     facts,
     episodes: store.listEpisodes({ workspaceId, paths, limit: 10 }).map((one) => episodeNote(one, one.updatedAt)),

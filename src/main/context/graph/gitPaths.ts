@@ -74,6 +74,16 @@ export const projectFoldersOf = async (workspacePath: string, git: Git): Promise
     .slice(0, MOST_WORKTREES);
 };
 
+/** Those of the files that lie in none of the folders. */
+export const missingFrom = async (folders: readonly string[], paths: readonly string[]): Promise<string[]> => {
+  const missing: string[] = [];
+  for (const path of paths) {
+    const found = await Promise.allSettled(folders.map((folder) => lstat(join(folder, path))));
+    if (found.every(({ status }) => status === 'rejected')) missing.push(path);
+  }
+  return missing;
+};
+
 /** As the store keeps them. */
 export const joinVersions = (versions: readonly (string | null | undefined)[]): string | null =>
   [...new Set(versions.flatMap((version) => version?.split(' ') ?? []))].join(' ') || null;

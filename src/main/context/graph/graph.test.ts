@@ -57,8 +57,29 @@ test('an awkward project: a subfolder, with odd names and a link to a device', a
   expect((await touchedFiles(app, defaultGit)).map(({ path }) => path)).toEqual(['reação.ts', 'new/deep.ts']);
 });
 
+test('a renamed file is known by each of its former names, unless another file has that name, or it was deleted', async () => {
+  const { root, git, commit } = testRepository();
+  const move = (from: string, to: string) => {
+    git('mv', from, to);
+    git('commit', '-qm', 'Move');
+  };
+  for (const name of ['a', 'b', 'c', 'd', 'e']) commit(`${name}.ts`, `${name}\n`.repeat(9));
+  move('a.ts', 'a2.ts');
+  move('a2.ts', 'a3.ts');
+  move('b.ts', 'b2.ts');
+  commit('b.ts', 'new');
+  move('c.ts', 'c2.ts');
+  git('rm', '-q', 'c2.ts');
+  git('commit', '-qm', 'Drop');
+  move('d.ts', 'd2.ts');
+  move('d2.ts', 'd3.ts');
+  move('e.ts', 'd2.ts');
+  const { renamed } = await buildFileGraph(root, defaultGit);
+  expect(Object.fromEntries(renamed)).toEqual({ 'a.ts': 'a3.ts', 'a2.ts': 'a3.ts', 'd.ts': 'd3.ts', 'e.ts': 'd2.ts' });
+});
+
 test('without a repository the graph is empty', async () => {
-  expect(await buildFileGraph(testRepository().parent, defaultGit)).toEqual({ head: null, files: [], edges: [] });
+  expect(await buildFileGraph(testRepository().parent, defaultGit)).toMatchObject({ head: null, files: [], edges: [] });
 });
 
 test('evidence is read as far as the store keeps it, and only text', async () => {

@@ -1,9 +1,10 @@
 /** Reads a project anew and replaces its stored graph. */
 import { fork } from 'node:child_process';
 import { once } from 'node:events';
-import type { fileGraphStore } from '../store/fileGraph.ts';
+import { GONE } from '../store/contract.ts';
+import type { SqliteContextStore } from '../store/sqliteStore.ts';
 import { buildFileGraph } from './build.ts';
-import type { Git } from './gitPaths.ts';
+import { type Git, missingFrom, projectFoldersOf } from './gitPaths.ts';
 
 interface GraphTask {
   workspaceId: string;
@@ -14,10 +15,21 @@ interface GraphTask {
 export type RebuildGraph = (task: GraphTask, signal: AbortSignal) => Promise<string | null>;
 
 export const rebuildHere =
-  (store: Pick<ReturnType<typeof fileGraphStore>, 'replaceFileGraph'>, git: Git): RebuildGraph =>
+  (
+    store: Pick<SqliteContextStore, 'replaceFileGraph' | 'filesOfFacts' | 'renameFactFiles' | 'renameEpisodeFiles'>,
+    git: Git,
+  ): RebuildGraph =>
   async ({ workspaceId, workspacePath }, signal) => {
-    const { head, files, edges } = await buildFileGraph(workspacePath, git, signal);
-    await store.replaceFileGraph(workspaceId, null, files, edges, signal);
+    const { head, files, edges, renamed } = await buildFileGraph(workspacePath, git, signal);
+    signal.throwIfAborted();
+    store.renameFactFiles(workspaceId, renamed);
+    store.renameEpisodeFiles(workspaceId, renamed);
+    // What the graph lacks may still lie in a mission's worktree, or be none of git's business.
+    const listed = new Set(files.map(({ path }) => path));
+    const others = store.filesOfFacts(workspaceId).filter((path) => !listed.has(path));
+    const gone = await missingFrom([workspacePath, ...(await projectFoldersOf(workspacePath, git))], others);
+    const known = [...files, ...gone.map((path) => ({ path, size: 0, language: null, blobHash: GONE }))];
+    await store.replaceFileGraph(workspaceId, null, known, edges, signal);
     return head;
   };
 

@@ -1,5 +1,7 @@
 /** The process of `rebuildApart`, with its own connection to the file. It stops when told to, or when the app has gone. */
 import { Connection } from '../store/connection.ts';
+import { episodeStore } from '../store/episodes.ts';
+import { factStore } from '../store/facts.ts';
 import { fileGraphStore } from '../store/fileGraph.ts';
 import { openContextFile } from '../store/open.ts';
 import { defaultGit } from './gitPaths.ts';
@@ -14,7 +16,8 @@ const rebuild = async (): Promise<Rebuilt> => {
   const file = new Connection(openContextFile(dbPath), dbPath, Date.now);
   try {
     const task = { workspaceId, workspacePath };
-    return { head: await rebuildHere(fileGraphStore(file), defaultGit)(task, stopped.signal) };
+    const store = { ...fileGraphStore(file), ...factStore(file), ...episodeStore(file) };
+    return { head: await rebuildHere(store, defaultGit)(task, stopped.signal) };
   } catch (error) {
     return { failure: (error as Error).message };
   } finally {

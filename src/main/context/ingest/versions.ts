@@ -3,7 +3,8 @@
  * its work on the same card since. Only another version than these makes the fact stale.
  */
 import { join } from 'node:path';
-import { type Git, joinVersions, projectFoldersOf, versionsIn } from '../graph/gitPaths.ts';
+import { type Git, joinVersions, missingFrom, projectFoldersOf, versionsIn } from '../graph/gitPaths.ts';
+import { GONE } from '../store/contract.ts';
 import type { SqliteContextStore } from '../store/sqliteStore.ts';
 import { workspaceFoldersOf } from './paths.ts';
 
@@ -44,9 +45,18 @@ export const createFileVersions = (store: SqliteContextStore, git: Git) => {
       if (place.paneId) places.set(place.paneId, place);
       const [folder = place.cwd] = await workspaceFoldersOf(place.cwd, place.workspacePath, git);
       const seen = await versionsIn([place.workspacePath, folder], paths, git);
+      const deleted = await missingFrom(
+        [folder],
+        paths.filter((path) => seen.get(path)),
+      );
       // The graph may be older than the last commit: nothing is stale the moment it is said.
       const inGraph = store.fileHashes(place.workspaceId, paths);
-      return new Map(paths.map((path) => [path, joinVersions([seen.get(path), inGraph.get(path)])]));
+      return new Map(
+        paths.map((path) => [
+          path,
+          joinVersions([seen.get(path), inGraph.get(path), deleted.includes(path) ? GONE : null]),
+        ]),
+      );
     },
 
     /** For a text that does not tell where its author works: in the workspace, or in any worktree of it. */

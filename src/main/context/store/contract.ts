@@ -89,6 +89,8 @@ export interface ContextGraphFile {
   language: string | null;
   blobHash: string | null;
 }
+/** The hash, in the graph, of a file that facts tell of and that lies nowhere any more: no fact has seen such a version. */
+export const GONE = '0'.repeat(40);
 /** The store adds the workspace. */
 export type GraphEdge = Omit<ContextFileEdge, 'workspaceId'>;
 export type ContextNeighbour = ContextFileNotes['neighbours'][number];
@@ -177,7 +179,7 @@ export interface ContextStoreRead {
   /** The files that a text may mean by such a name: a whole path or its end, with or without the extension. */
   filesNamed(workspaceId: string, names: readonly string[]): string[];
   neighbours(workspaceId: string, paths: readonly string[], limit: number): ContextNeighbour[];
-  /** The hashes of those paths that the file graph lists. */
+  /** The hashes of those paths that the file graph lists; `GONE` for those that facts remember. */
   fileHashes(workspaceId: string, paths: readonly string[]): Map<string, string | null>;
   /** The terms must be words without a quote in them. */
   countTerms(terms: readonly string[]): TermCounts;

@@ -20,9 +20,9 @@ export const episodeStore = (file: Connection) => {
   const byId = (id: string) => select('WHERE id = ?', id)[0] ?? null;
   const byKey = (missionId: string, cardId: string | null, kind: ContextEpisode['kind']) =>
     select(BY_KEY, missionId, cardId ?? '', kind)[0] ?? null;
-  const indexFiles = (id: string) => {
+  const indexFiles = (id: string, at = file.now()) => {
     const paths = tokenisePaths(filesOf(id).map(({ path }) => path));
-    file.run('UPDATE ctx_episodes SET paths_text = ?, updated_at = ? WHERE id = ?', paths, file.now(), id);
+    file.run('UPDATE ctx_episodes SET paths_text = ?, updated_at = ? WHERE id = ?', paths, at, id);
   };
 
   return {
@@ -89,6 +89,28 @@ export const episodeStore = (file: Connection) => {
         if (episode.filesTouched?.length) indexFiles(id);
         return byId(id)!;
       }),
+
+    /** Cards go with their files, by former name and new one. */
+    renameEpisodeFiles(workspaceId: string, renamed: ReadonlyMap<string, string>): void {
+      for (const [from, to] of renamed) {
+        const found = select(
+          'WHERE +workspace_id = ? AND id IN (SELECT episode_id FROM ctx_episode_files WHERE path = ?)',
+          workspaceId,
+          from,
+        );
+        for (const { id, updatedAt } of found) {
+          file.transaction(() => {
+            file.run(
+              'UPDATE OR REPLACE ctx_episode_files SET path = ? WHERE episode_id = ? AND path = ?',
+              to,
+              id,
+              from,
+            );
+            indexFiles(id, updatedAt);
+          });
+        }
+      }
+    },
 
     /** A file that was written once stays written. */
     addEpisodeFiles(episodeId: string, files: readonly ContextTouchedFile[]): void {

@@ -3,7 +3,7 @@ import type { SQLInputValue } from 'node:sqlite';
 import type { ContextFact, ContextFactKind } from '@halvek/shared/domain/contextEngine/knowledge';
 import { tokenisePaths } from '../search/tokens.ts';
 import { columnsOf, type Connection, LIST, listOf, where } from './connection.ts';
-import type { FactFilter, FactPatch, NewFact } from './contract.ts';
+import { type FactFilter, type FactPatch, GONE, type NewFact } from './contract.ts';
 import { storedList } from './storedList.ts';
 
 const COLUMNS = columnsOf(`id workspaceId missionId kind subject statement tagsJson source sourceRef paneId confidence
@@ -28,6 +28,15 @@ const matching = (filter: FactFilter) => {
     [IS_STALE]: staleOnly,
   });
 };
+
+const nameOf = (path: string) => path.slice(path.lastIndexOf('/') + 1);
+
+/** Such a fact no longer holds once the file has moved, whatever is in it. */
+const tellsPlace = ({ kind, subject, statement }: ContextFact, from: string, to: string) =>
+  kind === 'command' ||
+  [from, ...(nameOf(from) === nameOf(to) ? [] : [nameOf(from)])].some((name) =>
+    `${subject}\n${statement}`.includes(name),
+  );
 
 export const factStore = (file: Connection) => {
   const filesOf = ({ id, workspaceId }: Pick<Row, 'id' | 'workspaceId'>) =>
@@ -114,6 +123,42 @@ export const factStore = (file: Connection) => {
           statement,
         ),
       ),
+
+    /** The files of which a valid fact has seen a version. */
+    filesOfFacts: (workspaceId: string) =>
+      file.read([], () =>
+        file
+          .all<{ path: string }>(
+            `SELECT DISTINCT path FROM ctx_fact_files JOIN ctx_facts ON id = fact_id
+             WHERE workspace_id = ? AND invalid_at IS NULL AND blob_hash IS NOT NULL`,
+            workspaceId,
+          )
+          .map(({ path }) => path),
+      ),
+
+    /** Facts go with their files, by former name and new one. Which of them tell where a file lies, is to be checked. */
+    renameFactFiles(workspaceId: string, renamed: ReadonlyMap<string, string>): void {
+      for (const [from, to] of renamed) {
+        const facts = select(
+          `WHERE +workspace_id = ? AND id IN (SELECT fact_id FROM ctx_fact_files WHERE path = ?)`,
+          workspaceId,
+          from,
+        );
+        for (const fact of facts) {
+          file.transaction(() => {
+            file.run(
+              `UPDATE OR REPLACE ctx_fact_files SET path = ?, blob_hash = IFNULL(?, blob_hash) WHERE fact_id = ? AND path = ?`,
+              to,
+              tellsPlace(fact, from, to) ? GONE : null,
+              fact.id,
+              from,
+            );
+            const paths = filesOf(fact).map(({ path }) => path);
+            file.run('UPDATE ctx_facts SET paths_text = ? WHERE id = ?', tokenisePaths(paths), fact.id);
+          });
+        }
+      }
+    },
 
     /** The file had these versions, too, while the fact held for it. */
     addFileVersions(factId: string, path: string, versions: readonly string[]): void {

@@ -1,6 +1,6 @@
 import { setTimeout as rest } from 'node:timers/promises';
 import { type Connection, LIST } from './connection.ts';
-import type { ContextGraphFile, ContextNeighbour, GraphEdge } from './contract.ts';
+import { type ContextGraphFile, type ContextNeighbour, GONE, type GraphEdge } from './contract.ts';
 
 /** A large project has 135,000 edges, which lock the file for 2.3 s in one transaction. */
 const ROWS_PER_TRANSACTION = 250;
@@ -145,7 +145,7 @@ export const fileGraphStore = (file: Connection) => {
       if (names.length === 0) return [];
       const lastPart = (path: string) => path.slice(path.lastIndexOf('/') + 1);
       const found = new Map(names.map((name) => [lastPart(name), { name, paths: [] as string[] }]));
-      const list = 'SELECT group_concat(path, char(10)) FROM ctx_files WHERE workspace_id = ?';
+      const list = `SELECT group_concat(path, char(10)) FROM ctx_files WHERE workspace_id = ? AND blob_hash IS NOT '${GONE}'`;
       for (const path of file.read('', () => file.value<string>(list, workspaceId) ?? '').split('\n')) {
         // "Map.Drag.js" is also known as "Map.Drag", and "cart.test.ts" as "cart".
         for (let last = lastPart(path); last; last = last.slice(0, Math.max(0, last.lastIndexOf('.')))) {
