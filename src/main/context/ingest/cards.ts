@@ -3,23 +3,25 @@ import { cutText } from '@halvek/shared/values';
 import { extractText } from '../graph/fileText.ts';
 import { newEpisode, newFact } from '../records.ts';
 import { type Hooks, type Ingestion, MAX_STATEMENT, replaceFact } from './ingestion.ts';
+import { relativizeAll, workspaceFoldersOf } from './paths.ts';
 
 const NO_FILE = { path: null, mimeType: null, truncated: false }; // the store cuts a long body, and marks it
 
 export const cardHooks = (
-  { store, queue, versions }: Ingestion,
+  { store, git, queue, workspacePaths, versions, commits }: Ingestion,
   lastDocsByCard: Map<string, string>,
 ): Hooks<'onReport' | 'onCardChanged' | 'onEvidence' | 'onTaskChanged' | 'onMissionFinished'> => {
   const episodeOf = (card: { workspaceId: string; missionId: string; cardId: string }, startedAt: number) =>
     store.getEpisodeByCard(card.missionId, card.cardId) ?? newEpisode({ ...card, title: card.cardId, startedAt });
 
   return {
-    onReport({ workspaceId, missionId, paneId, cardId, status, summary, at }) {
-      if (!cardId) return;
+    onReport({ workspaceId, missionId, paneId, cwd, cardId, status, summary, at }) {
+      const isFinal = status === 'done' || status === 'failed';
+      const committed = async () => (cwd ? commits.atReport(paneId, cwd, { cardId, isFinal }) : []);
+      if (!cardId) return queue(committed);
       const card = { workspaceId, missionId, cardId };
       versions.notePaneOfCard(missionId, cardId, paneId);
       queue(() => versions.follow(paneId));
-      const isFinal = status === 'done' || status === 'failed';
       queue(() => {
         const before = episodeOf(card, at);
         store.upsertEpisode({
@@ -46,12 +48,20 @@ export const cardHooks = (
         });
         replaceFact(store, store.findActiveFact(workspaceId, 'outcome', cardId), outcome);
       });
+      queue(async () => {
+        const files = await committed();
+        const episode = store.getEpisodeByCard(missionId, cardId);
+        if (!cwd || !episode || files.length === 0) return;
+        const folders = await workspaceFoldersOf(cwd, workspacePaths.get(workspaceId), git);
+        store.addEpisodeFiles(episode.id, relativizeAll(folders, cwd, files));
+      });
     },
 
     onCardChanged({ workspaceId, missionId, card: live, columnRole, change, at }) {
       const { id: cardId, title, description, assigneePaneId, docs } = live;
       const card = { workspaceId, missionId, cardId };
       versions.notePaneOfCard(missionId, cardId, assigneePaneId);
+      if (assigneePaneId) commits.noteCard(assigneePaneId, at);
       queue(() => {
         const before = episodeOf(card, at);
         store.upsertEpisode({

@@ -1,5 +1,5 @@
 import { join } from 'node:path';
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { testRepository } from '../../project/testRepository.ts';
 import { aCard, aMission, aPane } from '../../state/testing.ts';
 import { defaultGit, type Git } from '../graph/gitPaths.ts';
@@ -7,7 +7,15 @@ import { testStore } from '../testing.ts';
 import { createIngestor } from './ingestor.ts';
 
 const here = { workspaceId: 'w', missionId: 'm', at: 5 };
-const report = { ...here, paneId: 'p', cardId: 'c', status: 'done', summary: 'Built', needsDecision: null };
+const report = {
+  ...here,
+  paneId: 'p',
+  cwd: null,
+  cardId: 'c',
+  status: 'done',
+  summary: 'Built',
+  needsDecision: null,
+};
 
 const learning = (git: Git = defaultGit) => {
   const store = testStore();
@@ -75,6 +83,48 @@ test("files touched in a worktree are named from the workspace, and found with t
     ],
   });
   expect(store.ftsQuery('episodes', 'cart', 'w', 9)).toHaveLength(1);
+});
+
+test('a card gets what its pane has committed since it began, and not what others have, or what a merge or a rebase brought', async () => {
+  const { root, parent, git, commit } = testRepository();
+  const cwd = join(parent, 'tree');
+  git('worktree', 'add', '-qb', 'work', cwd);
+  const { hooks, store } = learning();
+  hooks.onWorkspaceOpened({ ...here, workspacePath: root });
+  const later = Date.now() + 5000;
+  onTestFinished(() => void vi.unstubAllEnvs());
+  commit('before.ts', '', cwd);
+  for (const [paneId, cardId] of Object.entries({ p: 'c', q: 'd', r: 'e' })) {
+    const card = aCard({ id: cardId, assigneePaneId: paneId });
+    hooks.onCardChanged({ ...here, card, columnRole: 'dev', change: 'moved', at: later });
+  }
+  const says = async (paneId: string, cardId: string | null, status = 'done') => {
+    hooks.onReport({ ...report, paneId, cwd, cardId, status, at: later });
+    await hooks.flush();
+  };
+  vi.stubEnv('GIT_COMMITTER_DATE', `@${Math.ceil(later / 1000)} +0000`);
+  commit('cart.ts', '1', cwd);
+  await says('p', null, 'progress');
+  commit('tax.ts', '1', cwd);
+  hooks.onPaneToolUse({ ...here, paneId: 'r', tool: 'Edit', detail: join(cwd, 'known.ts') });
+  commit('known.ts', '1', cwd);
+  await says('q', 'd');
+  commit('merged.ts', '');
+  git('-C', cwd, 'rebase', '-q', 'main');
+  commit('cart.test.ts', '1', cwd);
+  commit('fetched.ts', '');
+  git('-C', cwd, 'merge', '-q', '--no-edit', 'main');
+  await says('p', 'c');
+  commit('last.ts', '', cwd);
+  hooks.onPaneClosed({ ...here, pane: aPane({ id: 'q', cwd }), cardIds: ['d'] });
+  hooks.onPaneClosed({ ...here, pane: aPane({ id: 'r', cwd }), cardIds: ['e'] });
+  await hooks.flush();
+  const filesOf = (cardId: string) => store.getEpisodeByCard('m', cardId)!.filesTouched.map(({ path }) => path);
+  expect([filesOf('c'), filesOf('d'), filesOf('e')]).toEqual([
+    ['cart.test.ts', 'cart.ts'],
+    ['tax.ts'],
+    ['known.ts', 'last.ts'],
+  ]);
 });
 
 test('memory items are fresh when they are new, and go when they are forgotten', async () => {

@@ -2,6 +2,7 @@ import type { ContextHooks } from '../../state/contextFeed/ports.ts';
 import type { Git } from '../graph/gitPaths.ts';
 import type { NewFact } from '../store/contract.ts';
 import type { SqliteContextStore } from '../store/sqliteStore.ts';
+import type { createCommits } from './commits.ts';
 import type { FileVersions } from './versions.ts';
 
 /** What the hooks share. Their events carry the state's live records: they copy what they need before they queue. */
@@ -11,6 +12,7 @@ export interface Ingestion {
   queue: (task: () => unknown) => void;
   workspacePaths: Map<string, string>;
   versions: FileVersions;
+  commits: ReturnType<typeof createCommits>;
 }
 
 export type Hooks<Name extends keyof ContextHooks> = Pick<ContextHooks, Name>;

@@ -4,6 +4,7 @@ import { type Git, revParse } from '../graph/gitPaths.ts';
 import { type RebuildGraph, rebuildHere } from '../graph/rebuild.ts';
 import type { SqliteContextStore } from '../store/sqliteStore.ts';
 import { cardHooks } from './cards.ts';
+import { createCommits } from './commits.ts';
 import type { Ingestion } from './ingestion.ts';
 import { memoryHooks } from './memory.ts';
 import { paneHooks } from './panes.ts';
@@ -68,7 +69,14 @@ export const createIngestor = (
     queueGraph(workspaceId, workspacePath);
   };
 
-  const ingestion: Ingestion = { store, git, queue: queue.add, workspacePaths, versions };
+  const ingestion: Ingestion = {
+    store,
+    git,
+    queue: queue.add,
+    workspacePaths,
+    versions,
+    commits: createCommits(git, versions),
+  };
   return {
     hooks: {
       ...cardHooks(ingestion, lastDocsByCard),

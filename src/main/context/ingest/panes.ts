@@ -1,9 +1,8 @@
 /** When a pane closes, its cards learn what it has cost and which files it has touched. */
-import { resolve } from 'node:path';
 import type { ContextTouchedFile } from '@halvek/shared/domain/contextEngine/knowledge';
 import { touchedFiles } from '../graph/gitPaths.ts';
 import type { Hooks, Ingestion } from './ingestion.ts';
-import { pathsFromToolUse, relativize, workspaceFoldersOf } from './paths.ts';
+import { pathsFromToolUse, relativizeAll, workspaceFoldersOf } from './paths.ts';
 
 export const paneHooks = ({
   store,
@@ -11,6 +10,7 @@ export const paneHooks = ({
   queue,
   workspacePaths,
   versions,
+  commits,
 }: Ingestion): Hooks<'onPaneToolUse' | 'onPaneClosed'> => {
   /** By pane and by the path as its tool gave it; the later use counts. */
   const paneFilesTouched = new Map<string, Map<string, ContextTouchedFile>>();
@@ -34,17 +34,15 @@ export const paneHooks = ({
           versions.follow(id, { workspaceId, workspacePath, paneId: id, cwd }).finally(() => versions.forget(id)),
         );
       }
-      if (!missionId || cardIds.length === 0) return;
+      if (!missionId || cardIds.length === 0) return queue(() => commits.atClose(id, cwd));
       const { usd: costUsd, requests, contextPeak } = metrics;
       queue(async () => {
-        const [changed, folders] = await Promise.all([
+        const [changed, committed, folders] = await Promise.all([
           touchedFiles(cwd, git),
+          commits.atClose(id, cwd),
           workspaceFoldersOf(cwd, workspacePaths.get(workspaceId), git),
         ]);
-        const files = [...used, ...changed].map(({ path, mode }) => ({
-          path: relativize(folders, resolve(cwd, path)),
-          mode,
-        }));
+        const files = relativizeAll(folders, cwd, [...used, ...changed, ...committed]);
         for (const cardId of cardIds) {
           const episode = store.getEpisodeByCard(missionId, cardId);
           if (!episode) continue;

@@ -23,11 +23,15 @@ export const extractPathsFromText = (text: string): string[] => {
 };
 
 /** From the first of the folders that holds the file; else it stays as it is. */
-export const relativize = (folders: readonly string[], file: string): string =>
+const relativize = (folders: readonly string[], file: string): string =>
   folders
     .map((folder) => relative(folder, file))
     .find((path) => path && path.split(sep)[0] !== '..' && !isAbsolute(path))
     ?.replaceAll(sep, '/') ?? file;
+
+/** Of what a pane in that folder has touched. */
+export const relativizeAll = (folders: readonly string[], cwd: string, files: readonly ContextTouchedFile[]) =>
+  files.map(({ path, mode }) => ({ path: relativize(folders, resolve(cwd, path)), mode }));
 
 /** The folders that stand for the workspace's own to a pane, which mostly works in a worktree beside it. */
 export const workspaceFoldersOf = async (

@@ -30,7 +30,16 @@ export const createFileVersions = (store: SqliteContextStore, git: Git) => {
   const withColleagues = (paneId: string) =>
     new Set([paneId, ...[...colleagues.values()].filter((panes) => panes.has(paneId)).flatMap((panes) => [...panes])]);
 
+  /** Whether somebody else than these panes has written the file last, and since then. */
+  const isByOthers = (paneIds: ReadonlySet<string>, folder: string, path: string, since = -Infinity) =>
+    [path, join(folder, path)].some((name) => {
+      const last = writers.get(name);
+      return last !== undefined && last.at > since && !paneIds.has(last.paneId);
+    });
+
   return {
+    isOfOthers: (paneId: string, folder: string, path: string) => isByOthers(withColleagues(paneId), folder, path),
+
     notePaneOfCard(missionId: string, cardId: string, paneId: string | null): void {
       if (!paneId) return;
       const key = `${missionId}:${cardId}`;
@@ -74,13 +83,8 @@ export const createFileVersions = (store: SqliteContextStore, git: Git) => {
       const paneIds = withColleagues(paneId);
       const facts = store.findFacts({ workspaceId: place.workspaceId, paneIds: [...paneIds], limit: MOST_FACTS });
       const [folder = place.cwd] = await workspaceFoldersOf(place.cwd, place.workspacePath, git);
-      const byOthers = (path: string, since: number) =>
-        [path, join(folder, path)].some((name) => {
-          const last = writers.get(name);
-          return last !== undefined && last.at > since && !paneIds.has(last.paneId);
-        });
       const own = facts.flatMap(({ id, files, validFrom }) =>
-        files.flatMap(({ path }) => (byOthers(path, validFrom) ? [] : [{ id, path }])),
+        files.flatMap(({ path }) => (isByOthers(paneIds, folder, path, validFrom) ? [] : [{ id, path }])),
       );
       const versions = await versionsIn([folder], [...new Set(own.map(({ path }) => path))], git);
       for (const { id, path } of own) store.addFileVersions(id, path, versions.get(path)?.split(' ') ?? []);

@@ -53,6 +53,8 @@ export interface ContextHooks {
     workspaceId: string;
     missionId: string;
     paneId: string;
+    /** The pane's folder; null when it has closed. */
+    cwd: string | null;
     cardId: string | null;
     status: string;
     summary: string;

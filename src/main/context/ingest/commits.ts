@@ -1,0 +1,67 @@
+/**
+ * The files that a pane has committed: not every agent tells what it writes. Git has one author for all panes, so a commit
+ * counts as that of whoever reports next from its folder, but for the files that another pane is known to have written.
+ */
+import { resolve } from 'node:path';
+import type { ContextTouchedFile } from '@halvek/shared/domain/contextEngine/knowledge';
+import { entriesOf, type Git } from '../graph/gitPaths.ts';
+import type { FileVersions } from './versions.ts';
+
+/** Of what was done last in a folder, so much is looked at. */
+const MOST_STEPS = 200;
+
+/** Git lists for each worktree what was done there: so what came by a merge or a rebase is no pane's commit. */
+const commitsIn = async (cwd: string, since: number, git: Git): Promise<string[]> => {
+  const steps = await git(['log', '-g', `-${MOST_STEPS}`, '--date=unix', '--format=%H %gd %gs'], cwd);
+  return [...(steps ?? '').matchAll(/^(\w+) \S+@\{(\d+)\} commit(?! \(merge\))/gm)].flatMap(([, commit, seconds]) =>
+    Number(seconds) >= Math.floor(since / 1000) ? [commit!] : [],
+  );
+};
+
+export const createCommits = (git: Git, versions: Pick<FileVersions, 'isOfOthers'>) => {
+  /** When each pane got its first card. */
+  const begunAt = new Map<string, number>();
+  const counted = new Set<string>();
+  /** What each pane has committed and no card has got yet. */
+  const waiting = new Map<string, Set<string>>();
+  /** Panes whose last report told the end of their work: later commits are not theirs. */
+  const finished = new Set<string>();
+
+  const look = async (paneId: string, cwd: string) => {
+    const since = begunAt.get(paneId);
+    const made = since === undefined ? [] : await commitsIn(cwd, since, git);
+    const added = made.filter((commit) => !counted.has(commit));
+    if (added.length === 0) return;
+    for (const commit of added) counted.add(commit);
+    const changed = await git(['log', '--no-walk', '--name-only', '--relative', '-z', '--format=', ...added], cwd);
+    const own = entriesOf(changed).filter((path) => !versions.isOfOthers(paneId, cwd, path));
+    const files = waiting.get(paneId) ?? new Set();
+    waiting.set(paneId, files);
+    for (const path of own) files.add(resolve(cwd, path));
+  };
+  const take = (paneId: string): ContextTouchedFile[] => {
+    const files = [...(waiting.get(paneId) ?? [])];
+    waiting.delete(paneId);
+    return files.map((path) => ({ path, mode: 'write' }));
+  };
+
+  return {
+    noteCard(paneId: string, at: number): void {
+      if (!begunAt.has(paneId)) begunAt.set(paneId, at);
+    },
+
+    /** What belongs to the card of a report. Without a card, the files wait for the next one. */
+    async atReport(paneId: string, cwd: string, { cardId, isFinal }: { cardId: string | null; isFinal: boolean }) {
+      await look(paneId, cwd);
+      if (isFinal) finished.add(paneId);
+      else finished.delete(paneId);
+      return cardId ? take(paneId) : [];
+    },
+
+    async atClose(paneId: string, cwd: string) {
+      if (!finished.delete(paneId)) await look(paneId, cwd);
+      begunAt.delete(paneId);
+      return take(paneId);
+    },
+  };
+};
