@@ -76,6 +76,10 @@ test.each([
   expect(git('log', '-1', '--format=%s, %an <%ae>', '--', 'greeting.txt')).toBe(
     `Greet the customer, ${AUTHOR.name} <${AUTHOR.email}>`,
   );
+  const episodes = await call('contextEngine.episodes', {});
+  expect(episodes.find(({ cardId }: any) => cardId === card.cardId).filesTouched).toEqual([
+    { path: 'greeting.txt', mode: 'write' },
+  ]);
   expect(lastOfTurn()!.tools.filter((tool) => WRITING_TOOLS.includes(tool))).toEqual([]);
 
   await call('mission.sendMessage', missionId, 'Encerrar');

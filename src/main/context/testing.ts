@@ -49,6 +49,7 @@ export const aLive = (live: Partial<ContextLiveContext> = {}): ContextLiveContex
   missionId: 'm',
   worktree: null,
   branch: null,
+  hasGit: true,
   boardColumns: [],
   cards: [],
   livePanes: [],

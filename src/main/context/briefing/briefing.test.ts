@@ -1,6 +1,10 @@
+import { execSync } from 'node:child_process';
+import { rmSync } from 'node:fs';
+import { join } from 'node:path';
 import type { BoardColumnRole } from '@halvek/shared/domain/columnRole';
 import { BriefingRequest, type BriefingSectionId } from '@halvek/shared/domain/contextEngine/briefing';
 import { expect, test, vi } from 'vitest';
+import { testRepository } from '../../project/testRepository.ts';
 import { aFact, aFile, aLive, aLivePane, anEpisode, testStore } from '../testing.ts';
 import { allocate, lendUnused, truncateToChars } from './budget.ts';
 import { createBriefingCompiler } from './compile.ts';
@@ -130,6 +134,24 @@ test.each([
     boardColumns: Object.entries(titles).map(([role, title]) => ({ id: role, title, role: role as BoardColumnRole })),
   });
   expect(createBriefingCompiler(testStore(), () => 0).compile(aRequest({ paneId: 'p' }), live).text).toMatch(expected);
+});
+
+test('an agent is told to commit only its own files, in a way that leaves out what others have staged; without git, nothing of it', () => {
+  const protocol = (hasGit: boolean) =>
+    createBriefingCompiler(testStore(), () => 0).compile(aRequest(), aLive({ hasGit })).text;
+  expect(protocol(false)).not.toMatch(/commit|git /i);
+  const [, add, commitAll] = /`(git add .+?)`.+`(git commit .+?)`/.exec(protocol(true))!;
+
+  const { root, git, write, commit } = testRepository();
+  for (const name of ['changed', 'deleted', 'removed']) commit(name, '1');
+  for (const name of ['changed', 'new one', '.env', 'draft']) write(name, '2');
+  git('add', 'draft');
+  rmSync(join(root, 'deleted'));
+  git('rm', '-q', 'removed');
+  const run = (command: string, files: string) => execSync(command.replace('FILES', files), { cwd: root });
+  run(add!, "'new one'");
+  run(commitAll!, "changed 'new one' deleted removed");
+  expect(git('status', '--short')).toBe('A  draft\n?? .env\n');
 });
 
 test("a card that names no files has them from its text, with what earlier missions know of them and the project's rules", async () => {

@@ -100,7 +100,7 @@ export const gather = (store: ContextStoreRead, request: BriefingRequest, live: 
       '(no related files found)',
     ),
     VALIDATION: renderValidation(task.acceptance),
-    BOARD_PROTOCOL: boardProtocol({ cardId, gate: gateOf(pane?.agentId), evidence }, live.boardColumns),
+    BOARD_PROTOCOL: boardProtocol({ cardId, gate: gateOf(pane?.agentId), evidence }, live),
     PRIOR_PROGRESS: handoffFromPaneId ? priorProgress(handoffFromPaneId) : '',
   };
   return { bodies, sources };

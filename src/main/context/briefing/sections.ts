@@ -107,9 +107,9 @@ export const renderValidation = (acceptance: readonly string[]): string =>
 /** `gate`: whose columns the agent works in; null for those who do the work. `evidence`: the folder for its files. */
 export const boardProtocol = (
   { cardId, gate, evidence }: { cardId: string; gate: BoardGate | null; evidence: string },
-  columns: ContextLiveContext['boardColumns'],
+  { boardColumns, hasGit }: Pick<ContextLiveContext, 'boardColumns' | 'hasGit'>,
 ): string => {
-  const find = (wanted: BoardColumnRole) => columns.find(({ role }) => role === wanted);
+  const find = (wanted: BoardColumnRole) => boardColumns.find(({ role }) => role === wanted);
   const titleOf = (wanted: BoardColumnRole) => find(wanted)?.title ?? wanted;
   // Finished work is audited first, where there is an audit.
   const next = find('sec_wait') ?? find('qa_wait') ?? find('done');
@@ -120,10 +120,12 @@ export const boardProtocol = (
 board_card_attach on the server "evu-board" (only on cards assigned to you), plus
 context_search / context_file_notes / context_fact_assert / context_briefing_read.`,
     // One list serves all folders of a repository. With nothing to put there, "stash" ends well, and "pop" takes another's.
-    'Never use "git stash": its list is the user\'s, too, and you could take their work. Commit instead.',
+    ...(hasGit
+      ? ['Never use "git stash": its list is the user\'s, too, and you could take their work. Commit instead.']
+      : []),
     gate
       ? checkerProtocol(cardId, gate, evidence, titleOf)
-      : developerProtocol(cardId, evidence, next?.title ?? 'Done'),
+      : developerProtocol({ cardId, evidence, hasGit }, next?.title ?? 'Done'),
     ...(ids.length > 0 ? [`Column ids: ${ids.join(', ')}.`] : []),
   ].join('\n');
 };
@@ -133,17 +135,21 @@ const COLUMNS_OF_GATE: Record<BoardGate, readonly BoardColumnRole[]> = {
   security: ['sec_test', 'qa_wait', 'bug'],
 };
 
+/** Others may be at work in the same folder, or it is the user's own, with drafts and secrets that git doesn't know yet. */
+const HOW_TO_COMMIT = `COMMIT the files that were made, changed or deleted for your card, each by name (what is not
+committed is not merged): \`git add -- FILES\` for the new ones, then \`git commit -m "TITLE" -- FILES\` for all.
+Commit nothing else, nor what lies in .evu/: other files are the user's, or of agents still at work on them.
+Then `;
+
 const developerProtocol = (
-  cardId: string,
-  evidence: string,
+  { cardId, evidence, hasGit }: { cardId: string; evidence: string; hasGit: boolean },
   nextColumn: string,
 ) => `Your card is ${cardId}. Move it to the in-progress column when you start. Log progress with
 the \`note\` field. Keep the card's \`docs\` in markdown with what you did and how you validated
 it — update it after EVERY milestone: this pane can be closed at the context limit without
 warning, and only what is in \`docs\`, in agent_report, or on disk survives. Attach
 test/delivery evidence with board_card_attach (or drop files in ${evidence}/). When you
-finish, COMMIT your work to the branch, everything except .evu/ (what is not committed is not
-merged), move the card to "${nextColumn}" and call agent_report (status done). Call agent_report
+finish, ${hasGit ? HOW_TO_COMMIT : ''}move the card to "${nextColumn}" and call agent_report (status done). Call agent_report
 (blocked / needsDecision) the moment you are stuck. The maestro does not read your terminal.`;
 
 const checkerProtocol = (

@@ -65,7 +65,7 @@ export const reportTools = (kit: ToolKit) => {
       name: 'agent_report',
       title: 'Report to the maestro',
       description:
-        'Wakes the maestro up and tells it how your work stands; it does not read your terminal. Report done when a card is finished, failed when you give up, progress for a milestone that others wait for, and blocked the moment you are stuck, with your question in `needsDecision` when the maestro must decide. Before you report done, COMMIT your work to the branch, everything except .evu/: what is not committed is not merged. Keep the summary short and factual: what was done, and how it was validated.',
+        'Wakes the maestro up and tells it how your work stands; it does not read your terminal. Report done when a card is finished, failed when you give up, progress for a milestone that others wait for, and blocked the moment you are stuck, with your question in `needsDecision` when the maestro must decide. Before you report done in a git repository, COMMIT the files that were made, changed or deleted for your card, each by name, and nothing else, nor what lies in .evu/: what is not committed is not merged. Keep the summary short and factual: what was done, and how it was validated.',
       input: Report,
       callers: 'pilot',
       async handler(report, ctx) {

@@ -15,6 +15,8 @@ export interface ContextLiveContext {
   /** The folder of the mission's branch. */
   worktree: string | null;
   branch: string | null;
+  /** Whether its agents can commit. */
+  hasGit: boolean;
   boardColumns: { id: string; title: string; role: BoardColumnRole | null }[];
   cards: Pick<BoardCard, 'id' | 'title' | 'description' | 'columnId' | 'assigneePaneId' | 'docs'>[];
   livePanes: {
@@ -48,7 +50,9 @@ export const createLiveView =
     const { state, store } = ctx;
     const { workspaceId, worktree: branch } = requireMission(ctx, missionId);
     const workspacePath = state.workspaces.findWorkspace(workspaceId)?.path ?? '';
-    const worktree = branch && workspacePath ? await new WorktreeService(workspacePath).projectFolderOf(branch) : null;
+    const worktrees = new WorktreeService(workspacePath);
+    const worktree = branch && workspacePath ? await worktrees.projectFolderOf(branch) : null;
+    const hasGit = worktree !== null || (workspacePath !== '' && (await worktrees.isRepo()));
     const root = worktree ?? workspacePath;
     const mission = requireMission(ctx, missionId); // it may have been deleted meanwhile
     const { boardColumns, boardCards, panes, settings } = store.snapshot;
@@ -62,6 +66,7 @@ export const createLiveView =
       missionId,
       worktree,
       branch,
+      hasGit,
       boardColumns: boardColumns
         .filter((column) => column.missionId === missionId)
         .map((column) => ({ id: column.id, title: column.title, role: columnRole(column) })),

@@ -62,9 +62,11 @@ const BRIEFING_BY_HAND = `- EVERY pane_send that gives out a card must tell the 
     with the note field, keep the card's docs field updated in markdown with
     what it did and how it was validated, and attach its test and delivery
     evidence with board_card_attach;
-  - to COMMIT its work to the branch when it finishes, everything except
-    .evu/: what is not committed is not merged; never to use "git stash",
-    whose list is the user's, too;
+  - where there is git, to COMMIT when it finishes: the files that were made,
+    changed or deleted for its card, each by name, and nothing else, nor what
+    lies in .evu/, since others may work in the same folder. What is not
+    committed is not merged. And never to use "git stash", whose list is the
+    user's, too;
   - then to move the card to the column where it is checked (Waiting for
     Security, else Waiting for QA) when the board has one, else to the done
     column;
