@@ -47,22 +47,10 @@ export const createContextEngine = (
   { dbPath, settings, enabledAtBoot: enabled, now = Date.now, ...options }: ContextEngineOptions,
   otherParts: Partial<typeof PARTS> = {},
 ): ContextEngineService => {
-  const store = enabled
-    ? SqliteContextStore.open(dbPath, now)
-    : SqliteContextStore.degraded('context engine disabled at boot');
   const { emitChanged, drop: dropNotices } = createChangeNotices(options.broadcast, now);
-  // Whoever writes one of these, the screen that lists them hears of it.
-  const { saveBriefing, insertRecycle } = store;
-  store.saveBriefing = (briefing) => {
-    saveBriefing(briefing);
-    const { workspaceId, missionId } = briefing.request;
-    emitChanged({ kind: 'briefing', workspaceId, missionId });
-  };
-  store.insertRecycle = (recycle) => {
-    const inserted = insertRecycle(recycle);
-    emitChanged({ kind: 'recycle', missionId: recycle.missionId });
-    return inserted;
-  };
+  const store = enabled
+    ? SqliteContextStore.open(dbPath, now, emitChanged)
+    : SqliteContextStore.degraded('context engine disabled at boot');
 
   const parts = { ...PARTS, ...otherParts };
   let composeError: string | null = null;

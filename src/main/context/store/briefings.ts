@@ -1,11 +1,13 @@
 /** What panes were given: briefings, the characters of their searches, and the briefs of recycled maestros. */
 import { randomUUID } from 'node:crypto';
 import type { Briefing } from '@halvek/shared/domain/contextEngine/briefing';
-import type { ContextRecycle } from '@halvek/shared/domain/contextEngine/knowledge';
+import type { ContextEngineChanged, ContextRecycle } from '@halvek/shared/domain/contextEngine/knowledge';
 import { parseStored } from '../../state/repository/rows.ts';
 import { columnsOf, type Connection, LIST, where } from './connection.ts';
 import type { ContextStore } from './contract.ts';
 import { storedList } from './storedList.ts';
+
+export type OnSaved = (change: Partial<ContextEngineChanged>) => void;
 
 const BRIEFING = columnsOf(`id requestJson text tokensEstimate sectionsJson sourcesJson omittedJson warningsJson
   createdAt paneId measuredContextTokens`);
@@ -14,7 +16,8 @@ type Row = Omit<Briefing, Json> & Record<`${Json}Json`, string>;
 
 const RECYCLE = columnsOf('id missionId at contextTokens limit briefText briefTokens outcome reason');
 
-export const briefingStore = (file: Connection) => {
+/** Whoever writes a briefing or a recycle, `onSaved` hears of it: a screen lists them. */
+export const briefingStore = (file: Connection, onSaved: OnSaved) => {
   const listBriefings: ContextStore['listBriefings'] = ({ workspaceId, missionId, paneId, limit }) =>
     file.read([], () => {
       const { sql, values } = where({
@@ -61,6 +64,7 @@ export const briefingStore = (file: Connection) => {
         created_at: briefing.createdAt,
       };
       file.insert('ctx_briefings', cells, ['id']);
+      onSaved({ kind: 'briefing', workspaceId: request.workspaceId, missionId: request.missionId });
     },
 
     setBriefingMeasured(briefingId: string, contextTokens: number): void {
@@ -90,6 +94,7 @@ export const briefingStore = (file: Connection) => {
         outcome: recycle.outcome,
         reason: recycle.reason,
       });
+      onSaved({ kind: 'recycle', missionId: recycle.missionId });
       return { ...recycle, id };
     },
 

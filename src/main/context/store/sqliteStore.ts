@@ -1,6 +1,6 @@
 import { artifactStore } from './artifacts.ts';
 import { blockStore } from './blocks.ts';
-import { briefingStore } from './briefings.ts';
+import { briefingStore, type OnSaved } from './briefings.ts';
 import { Connection } from './connection.ts';
 import type { ContextStore } from './contract.ts';
 import { episodeStore } from './episodes.ts';
@@ -13,7 +13,7 @@ import { retrievalStore } from './retrieval.ts';
 import { statisticsStore } from './statistics.ts';
 import { upkeepStore } from './upkeep.ts';
 
-const storeOn = (file: Connection) => {
+const storeOn = (file: Connection, onSaved: OnSaved = () => {}) => {
   const store = {
     ...factStore(file),
     ...episodeStore(file),
@@ -21,7 +21,7 @@ const storeOn = (file: Connection) => {
     ...blockStore(file),
     ...fileGraphStore(file),
     ...fullTextStore(file),
-    ...briefingStore(file),
+    ...briefingStore(file, onSaved),
     ...eventStore(file),
     ...statisticsStore(file),
     ...retrievalStore(file),
@@ -41,9 +41,9 @@ export type SqliteContextStore = ReturnType<typeof storeOn>;
 
 export const SqliteContextStore = {
   /** Never fails: a store that cannot open its file is degraded, and its status says why. */
-  open(path: string, now: () => number = Date.now): SqliteContextStore {
+  open(path: string, now: () => number = Date.now, onSaved?: OnSaved): SqliteContextStore {
     try {
-      return storeOn(new Connection(openContextFile(path), path, now));
+      return storeOn(new Connection(openContextFile(path), path, now), onSaved);
     } catch (error) {
       return storeOn(new Connection({ reason: (error as Error).message }, path, now));
     }
