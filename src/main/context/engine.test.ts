@@ -71,7 +71,7 @@ describe.each([
       workspaceId: 'w',
       missionId: 'm',
       paneId: 'p',
-      cwd: null,
+      worksIn: null,
       cardId: 'c',
       summary: 'Built',
       needsDecision: null,
@@ -202,7 +202,7 @@ test("a fact holds for what its author's card makes of the file, and no longer o
   write('tax.ts', '3');
   const tool = { ...here, tool: 'Edit', at: 1e9 };
   engine.hooks.onPaneToolUse({ ...tool, paneId: 'stranger', detail: join(cwd, 'tax.ts') });
-  const report = { ...here, cwd, cardId: 'c', status: 'progress', summary: '', needsDecision: null };
+  const report = { ...here, worksIn: cwd, cardId: 'c', status: 'progress', summary: '', needsDecision: null };
   engine.hooks.onReport({ ...report, paneId: 'p' });
   engine.hooks.onReport({ ...report, paneId: 'colleague' });
   write('other.ts', '3');

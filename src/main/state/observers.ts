@@ -155,9 +155,9 @@ export const createObservers = ({ state, store: { snapshot }, now }: StateContex
     reported({ missionId, paneId, cardId, status, summary, needsDecision, createdAt: at }: InboxEntry): void {
       state.watchdog?.touch(missionId, 'report');
       state.evoHook((evidence) => evidence.onReport({ paneId, cardId, status }));
-      const cwd = state.panes.findPane(paneId)?.cwd ?? null;
+      const worksIn = state.board.isGatePane(missionId, paneId) ? null : (state.panes.findPane(paneId)?.cwd ?? null);
       tellContextEngine(missionId, (hooks, workspaceId) =>
-        hooks.onReport({ workspaceId, missionId, paneId, cwd, cardId, status, summary, needsDecision, at }),
+        hooks.onReport({ workspaceId, missionId, paneId, worksIn, cardId, status, summary, needsDecision, at }),
       );
       state.maestros.heed(missionId);
     },

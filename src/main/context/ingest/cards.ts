@@ -15,9 +15,9 @@ export const cardHooks = (
     store.getEpisodeByCard(card.missionId, card.cardId) ?? newEpisode({ ...card, title: card.cardId, startedAt });
 
   return {
-    onReport({ workspaceId, missionId, paneId, cwd, cardId, status, summary, at }) {
+    onReport({ workspaceId, missionId, paneId, worksIn, cardId, status, summary, at }) {
       const isFinal = status === 'done' || status === 'failed';
-      const committed = async () => (cwd ? commits.atReport(paneId, cwd, { cardId, isFinal }) : []);
+      const committed = async () => (worksIn ? commits.atReport(paneId, worksIn, { cardId, isFinal }) : []);
       if (!cardId) return queue(committed);
       const card = { workspaceId, missionId, cardId };
       versions.notePaneOfCard(missionId, cardId, paneId);
@@ -51,9 +51,9 @@ export const cardHooks = (
       queue(async () => {
         const files = await committed();
         const episode = store.getEpisodeByCard(missionId, cardId);
-        if (!cwd || !episode || files.length === 0) return;
-        const folders = await workspaceFoldersOf(cwd, workspacePaths.get(workspaceId), git);
-        store.addEpisodeFiles(episode.id, relativizeAll(folders, cwd, files));
+        if (!worksIn || !episode || files.length === 0) return;
+        const folders = await workspaceFoldersOf(worksIn, workspacePaths.get(workspaceId), git);
+        store.addEpisodeFiles(episode.id, relativizeAll(folders, worksIn, files));
       });
     },
 

@@ -10,7 +10,7 @@ const here = { workspaceId: 'w', missionId: 'm', at: 5 };
 const report = {
   ...here,
   paneId: 'p',
-  cwd: null,
+  worksIn: null,
   cardId: 'c',
   status: 'done',
   summary: 'Built',
@@ -99,7 +99,7 @@ test('a card gets what its pane has committed since it began, and not what other
     hooks.onCardChanged({ ...here, card, columnRole: 'dev', change: 'moved', at: later });
   }
   const says = async (paneId: string, cardId: string | null, status = 'done') => {
-    hooks.onReport({ ...report, paneId, cwd, cardId, status, at: later });
+    hooks.onReport({ ...report, paneId, worksIn: cwd, cardId, status, at: later });
     await hooks.flush();
   };
   vi.stubEnv('GIT_COMMITTER_DATE', `@${Math.ceil(later / 1000)} +0000`);
@@ -107,7 +107,9 @@ test('a card gets what its pane has committed since it began, and not what other
   await says('p', null, 'progress');
   commit('tax.ts', '1', cwd);
   hooks.onPaneToolUse({ ...here, paneId: 'r', tool: 'Edit', detail: join(cwd, 'known.ts') });
-  commit('known.ts', '1', cwd);
+  const patch = 'await tools.apply_patch("*** Begin Patch\\n*** Update File: patched.ts\\n@@"';
+  hooks.onPaneToolUse({ ...here, paneId: 'r', tool: 'exec', detail: patch });
+  for (const path of ['known.ts', 'patched.ts']) commit(path, '1', cwd);
   await says('q', 'd');
   commit('merged.ts', '');
   git('-C', cwd, 'rebase', '-q', 'main');
@@ -123,7 +125,7 @@ test('a card gets what its pane has committed since it began, and not what other
   expect([filesOf('c'), filesOf('d'), filesOf('e')]).toEqual([
     ['cart.test.ts', 'cart.ts'],
     ['tax.ts'],
-    ['known.ts', 'last.ts'],
+    ['known.ts', 'last.ts', 'patched.ts'],
   ]);
 });
 

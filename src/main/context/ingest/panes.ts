@@ -1,4 +1,5 @@
 /** When a pane closes, its cards learn what it has cost and which files it has touched. */
+import { gateOf } from '@halvek/shared/domain/boardGate';
 import type { ContextTouchedFile } from '@halvek/shared/domain/contextEngine/knowledge';
 import { touchedFiles } from '../graph/gitPaths.ts';
 import type { Hooks, Ingestion } from './ingestion.ts';
@@ -24,7 +25,7 @@ export const paneHooks = ({
       }
     },
 
-    onPaneClosed({ workspaceId, missionId, pane: { id, cwd, metrics }, cardIds, at }) {
+    onPaneClosed({ workspaceId, missionId, pane: { id, cwd, agentId, metrics }, cardIds, at }) {
       const used = [...(paneFilesTouched.get(id)?.values() ?? [])];
       paneFilesTouched.delete(id);
       const workspacePath = workspacePaths.get(workspaceId);
@@ -34,15 +35,21 @@ export const paneHooks = ({
           versions.follow(id, { workspaceId, workspacePath, paneId: id, cwd }).finally(() => versions.forget(id)),
         );
       }
-      if (!missionId || cardIds.length === 0) return queue(() => commits.atClose(id, cwd));
+      // Who checks the work of others commits nothing.
+      const ownCommits = async () => (gateOf(agentId) ? [] : commits.atClose(id, cwd));
+      if (!missionId || cardIds.length === 0) return queue(ownCommits);
       const { usd: costUsd, requests, contextPeak } = metrics;
       queue(async () => {
         const [changed, committed, folders] = await Promise.all([
           touchedFiles(cwd, git),
-          commits.atClose(id, cwd),
+          ownCommits(),
           workspaceFoldersOf(cwd, workspacePaths.get(workspaceId), git),
         ]);
-        const files = relativizeAll(folders, cwd, [...used, ...changed, ...committed]);
+        const files = relativizeAll(folders, cwd, [
+          ...used,
+          ...changed.filter(({ path }) => !versions.isOfOthers(id, cwd, path)),
+          ...committed,
+        ]);
         for (const cardId of cardIds) {
           const episode = store.getEpisodeByCard(missionId, cardId);
           if (!episode) continue;

@@ -5,12 +5,15 @@ import { type Git, revParse } from '../graph/gitPaths.ts';
 
 const WRITE_TOOLS = ['Edit', 'Write', 'MultiEdit', 'NotebookEdit'];
 const READ_TOOLS = ['Read'];
+/** Codex edits by patches, which it makes in programs: each line may end as in a string. */
+const PATCHED = /\*\*\* (?:Add|Update|Delete) File: (.+?)(?:\n|\\n)/g;
 
 export const pathsFromToolUse = (tool: string, detail: string): ContextTouchedFile[] => {
   const path = detail.trim();
   if (!path || path.endsWith('…')) return []; // cut short to fit
   if (WRITE_TOOLS.includes(tool)) return [{ path, mode: 'write' }];
-  return READ_TOOLS.includes(tool) ? [{ path, mode: 'read' }] : [];
+  if (READ_TOOLS.includes(tool)) return [{ path, mode: 'read' }];
+  return Array.from(detail.matchAll(PATCHED), ([, patched]) => ({ path: patched!, mode: 'write' }));
 };
 
 /** The files of the workspace that a text seems to name. A web address is none, nor what lies elsewhere. */

@@ -53,8 +53,8 @@ export interface ContextHooks {
     workspaceId: string;
     missionId: string;
     paneId: string;
-    /** The pane's folder; null when it has closed. */
-    cwd: string | null;
+    /** The folder in which the pane does its work; null for one that checks that of others, or has closed. */
+    worksIn: string | null;
     cardId: string | null;
     status: string;
     summary: string;
