@@ -271,7 +271,9 @@ test('a fact goes with its file, and is to be checked where it tells of its plac
   git('commit', '-qm', 'Drop');
   await open();
   expect(files()).toMatchObject({ 'whole cents': 'the-cart.ts (check it)', 'not merged yet': 'new.ts (check it)' });
-  expect(engine.store.filesNamed('w', ['the-cart.ts', 'the-tax.ts'])).toEqual(['the-tax.ts']);
+  expect(engine.store.filesNamed({ workspaceId: 'w', missionId: 'new' }, ['the-cart.ts', 'the-tax.ts'])).toEqual([
+    'the-tax.ts',
+  ]);
   const ask = { workspaceId: 'w', missionId: null, paths: ['the-cart.ts'] };
   expect(await engine.fileNotes(ask, null)).toMatchObject([{ exists: false, stale: true }]);
 });

@@ -184,6 +184,16 @@ test("a card that names no files has them from its text, with what earlier missi
 `);
 });
 
+test('a card that names what an earlier one has just written gets its story, though the project lacks that file so far', async () => {
+  const store = testStore();
+  await store.replaceFileGraph('w', 'h', [aFile('src/tax.ts')], []);
+  const filesTouched = [{ path: 'src/cart.ts', mode: 'write' as const }];
+  store.upsertEpisode(anEpisode({ title: 'Totals', outcome: 'done', summary: 'Sums up', filesTouched }));
+  const task = { title: 'Discount', description: 'Change src/cart.ts.' };
+  const { text } = createBriefingCompiler(store, () => 0).compile(aRequest({ task }), aLive());
+  expect(text).toContain('## PRIOR ART ON THESE FILES\n- Totals (done): Sums up\n');
+});
+
 test('what was learned with a similar card comes along, and a note in other forms of the words, but no note on something else', () => {
   const store = testStore();
   const learned = { title: 'Zoom makes people dizzy', description: 'Sick people switch animations off.' };

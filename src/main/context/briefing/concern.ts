@@ -37,7 +37,7 @@ export const concernOf = (
 ): Concern => {
   const text = `${task.title}\n${task.description}\n${task.acceptance.join('\n')}`;
   const names = namesIn(text);
-  const named = [...new Set([...task.files, ...store.filesNamed(workspaceId, names)])];
+  const named = [...new Set([...task.files, ...store.filesNamed({ workspaceId, missionId }, names)])];
   // The words of a path are in those of many others. Those of a name in the code, such as "RETRY_LIMIT", tell what it is about.
   const isPath = (name: string) =>
     /\/|\.[a-z\d]{1,6}$/.test(name) || (name.includes('_') && named.some((path) => path.includes(name)));

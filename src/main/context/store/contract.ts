@@ -177,7 +177,7 @@ export interface ContextStoreRead {
   /** Those that are near few others, so that it says something: not the lock file, nor what a first commit holds. */
   closeNeighbours(workspaceId: string, paths: readonly string[], limit: number): ContextNeighbour[];
   /** The files that a text may mean by such a name: a whole path or its end, with or without the extension. */
-  filesNamed(workspaceId: string, names: readonly string[]): string[];
+  filesNamed(mission: { workspaceId: string; missionId: string }, names: readonly string[]): string[];
   neighbours(workspaceId: string, paths: readonly string[], limit: number): ContextNeighbour[];
   /** The hashes of those paths that the file graph lists; `GONE` for those that facts remember. */
   fileHashes(workspaceId: string, paths: readonly string[]): Map<string, string | null>;

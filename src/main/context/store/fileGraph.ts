@@ -1,6 +1,6 @@
 import { setTimeout as rest } from 'node:timers/promises';
 import { type Connection, LIST } from './connection.ts';
-import { type ContextGraphFile, type ContextNeighbour, GONE, type GraphEdge } from './contract.ts';
+import { type ContextGraphFile, type ContextNeighbour, type ContextStore, GONE, type GraphEdge } from './contract.ts';
 
 /** A large project has 135,000 edges, which lock the file for 2.3 s in one transaction. */
 const ROWS_PER_TRANSACTION = 250;
@@ -141,12 +141,25 @@ export const fileGraphStore = (file: Connection) => {
         ),
       ),
 
-    filesNamed(workspaceId: string, names: readonly string[]): string[] {
+    filesNamed(
+      { workspaceId, missionId }: Parameters<ContextStore['filesNamed']>[0],
+      names: readonly string[],
+    ): string[] {
       if (names.length === 0) return [];
       const lastPart = (path: string) => path.slice(path.lastIndexOf('/') + 1);
       const found = new Map(names.map((name) => [lastPart(name), { name, paths: [] as string[] }]));
-      const list = `SELECT group_concat(path, char(10)) FROM ctx_files WHERE workspace_id = ? AND blob_hash IS NOT '${GONE}'`;
-      for (const path of file.read('', () => file.value<string>(list, workspaceId) ?? '').split('\n')) {
+      const graph = `SELECT group_concat(path, char(10)) FROM ctx_files WHERE workspace_id = ? AND blob_hash IS NOT '${GONE}'`;
+      // The graph is as old as the start of the app, and lacks what lies on the mission's branch.
+      const written = `SELECT group_concat(path, char(10)) FROM (
+        SELECT DISTINCT path FROM ctx_episode_files card WHERE mode = 'write' AND episode_id IN (
+          SELECT id FROM ctx_episodes WHERE workspace_id = ?1 AND (
+            mission_id = ?2 OR updated_at > (SELECT file_graph_at FROM ctx_workspaces WHERE id = ?1)
+          )
+        ) AND NOT EXISTS (SELECT 1 FROM ctx_files WHERE workspace_id = ?1 AND path = card.path)
+      )`;
+      const list = (sql: string, ...values: string[]) =>
+        file.read('', () => file.value<string>(sql, ...values) ?? '').split('\n');
+      for (const path of [...list(graph, workspaceId), ...list(written, workspaceId, missionId)]) {
         // "Map.Drag.js" is also known as "Map.Drag", and "cart.test.ts" as "cart".
         for (let last = lastPart(path); last; last = last.slice(0, Math.max(0, last.lastIndexOf('.')))) {
           const named = found.get(last);
