@@ -269,7 +269,8 @@ test('a fact goes with its file, and is to be checked where it tells of its plac
   git('worktree', 'remove', cwd);
   git('rm', '-q', 'the-cart.ts');
   git('commit', '-qm', 'Drop');
-  await open();
+  await engine.bootMemory('w', root, ''); // of the next mission
+  await engine.hooks.flush();
   expect(files()).toMatchObject({ 'whole cents': 'the-cart.ts (check it)', 'not merged yet': 'new.ts (check it)' });
   expect(engine.store.filesNamed({ workspaceId: 'w', missionId: 'new' }, ['the-cart.ts', 'the-tax.ts'])).toEqual([
     'the-tax.ts',

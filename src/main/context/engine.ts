@@ -122,7 +122,11 @@ export const createContextEngine = (
 
     fileNotes: async ({ workspaceId, missionId, paths }, live) =>
       paths.map((path) => notesOnFile(store, { workspaceId, missionId, path }, live, now())),
-    bootMemory: async (workspaceId, _workspacePath, summary) => bootMemory(store, workspaceId, summary),
+    async bootMemory(workspaceId, workspacePath, summary) {
+      // The project may have gone on since it was opened: by the first briefing of this maestro, that is known.
+      if (workspacePath) ingestor.hooks.onWorkspaceOpened({ workspaceId, workspacePath, at: now() });
+      return bootMemory(store, workspaceId, summary);
+    },
     struckOut: (workspaceId, text) =>
       struckOutOf(store, workspaceId, text).map(({ subject, statement }) => ({ section: subject, content: statement })),
     forgetPane: store.clearPilotBudget,
