@@ -1,5 +1,5 @@
 import { execSync } from 'node:child_process';
-import { rmSync } from 'node:fs';
+import { rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { BoardColumnRole } from '@halvek/shared/domain/columnRole';
 import { BriefingRequest, type BriefingSectionId } from '@halvek/shared/domain/contextEngine/briefing';
@@ -140,7 +140,7 @@ test('an agent is told to commit only its own files, in a way that leaves out wh
   const protocol = (hasGit: boolean) =>
     createBriefingCompiler(testStore(), () => 0).compile(aRequest(), aLive({ hasGit })).text;
   expect(protocol(false)).not.toMatch(/commit|git /i);
-  const [, add, commitAll] = /`(git add .+?)`.+`(git commit .+?)`/.exec(protocol(true))!;
+  const [, add, ...rest] = /`(git add .+?)`.+\n`(git commit .+?)`.+`(git reset .+?)`/.exec(protocol(true))!;
 
   const { root, git, write, commit } = testRepository();
   for (const name of ['changed', 'deleted', 'removed']) commit(name, '1');
@@ -148,9 +148,11 @@ test('an agent is told to commit only its own files, in a way that leaves out wh
   git('add', 'draft');
   rmSync(join(root, 'deleted'));
   git('rm', '-q', 'removed');
+  const formatter = '#!/bin/sh\necho formatted > changed\ngit add changed\n';
+  writeFileSync(join(root, '.git/hooks/pre-commit'), formatter, { mode: 0o755 });
   const run = (command: string, files: string) => execSync(command.replace('FILES', files), { cwd: root });
   run(add!, "'new one'");
-  run(commitAll!, "changed 'new one' deleted removed");
+  for (const command of rest) run(command, "changed 'new one' deleted removed");
   expect(git('status', '--short')).toBe('A  draft\n?? .env\n');
 });
 

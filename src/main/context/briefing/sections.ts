@@ -135,9 +135,13 @@ const COLUMNS_OF_GATE: Record<BoardGate, readonly BoardColumnRole[]> = {
   security: ['sec_test', 'qa_wait', 'bug'],
 };
 
-/** Others may be at work in the same folder, or it is the user's own, with drafts and secrets that git doesn't know yet. */
+/**
+ * Others may be at work in the same folder, or it is the user's own, with drafts and secrets that git doesn't know yet. When a
+ * hook reformats files that are committed by name, git keeps their old text staged, which would hold up the merge.
+ */
 const HOW_TO_COMMIT = `COMMIT the files that were made, changed or deleted for your card, each by name (what is not
-committed is not merged): \`git add -- FILES\` for the new ones, then \`git commit -m "TITLE" -- FILES\` for all.
+committed is not merged; \`git status\` shows what is left): \`git add -- FILES\` for the new ones, then for all
+\`git commit -m "TITLE" -- FILES\` and, as a hook may have reformatted them, \`git reset -q -- FILES\`.
 Commit nothing else, nor what lies in .evu/: other files are the user's, or of agents still at work on them.
 Then `;
 
