@@ -251,20 +251,33 @@ test('a fact goes with its file, and is to be checked where it tells of its plac
     Object.fromEntries(
       engine.store
         .findFacts({ workspaceId: 'w', limit: 9 })
-        .map(({ subject, files: [file] }) => [subject, `${file!.path}${file!.stale ? ' (check it)' : ''}`]),
+        .map((fact) => [
+          fact.subject,
+          fact.files.map(({ path, stale }) => `${path}${stale ? ' (check it)' : ''}`).join(', '),
+        ]),
     );
+  const before = files();
+  git('worktree', 'add', '-qb', 'older', join(parent, 'older'));
+  git('switch', '-qc', 'moved');
   for (const path of ['cart.ts', 'tax.ts', 'run.ts']) git('mv', path, `the-${path}`);
   git('rm', '-q', 'old.ts');
   git('commit', '-qm', 'Move');
   await open();
   expect(files()).toEqual({
     'whole cents': 'the-cart.ts',
-    'tax.ts rounds up': 'the-tax.ts (check it)',
-    tests: 'the-run.ts (check it)',
+    'tax.ts rounds up': 'tax.ts (check it), the-tax.ts',
+    tests: 'run.ts (check it), the-run.ts',
     'not merged yet': 'new.ts',
     'was removed': 'old.ts',
   });
-  expect(engine.store.listEpisodes({ workspaceId: 'w', paths: ['the-cart.ts'], limit: 9 })).toHaveLength(1);
+  const episodesOn = (path: string) => engine.store.listEpisodes({ workspaceId: 'w', paths: [path], limit: 9 });
+  expect(episodesOn('the-cart.ts')).toHaveLength(1);
+  git('switch', '-q', 'main');
+  await open();
+  expect(files()).toEqual(before);
+  expect(episodesOn('cart.ts')).toHaveLength(1);
+  git('switch', '-q', 'moved');
+  await open();
 
   git('worktree', 'remove', cwd);
   git('rm', '-q', 'the-cart.ts');

@@ -1,7 +1,6 @@
 import type { ContextGraphFile, GraphEdge } from '../store/contract.ts';
 import { collectCochangeEdges } from './cochange.ts';
 import { entriesOf, type Git, parseTree, revParse } from './gitPaths.ts';
-import { readHistory, renamedFiles } from './history.ts';
 import { collectImportEdges, languageFor } from './imports.ts';
 
 interface FileGraph {
@@ -9,8 +8,6 @@ interface FileGraph {
   head: string | null;
   files: ContextGraphFile[];
   edges: GraphEdge[];
-  /** By its former name, what a file is called today. */
-  renamed: Map<string, string>;
 }
 
 /** Fails only when it is aborted: what git or a file does not give is missing. */
@@ -20,11 +17,10 @@ export const buildFileGraph = async (workspacePath: string, git: Git, signal?: A
   const known = new Set(entriesOf(listed));
   const tree = known.size > 0 ? await git(['ls-tree', '-r', '-l', '-z', 'HEAD'], workspacePath, signal) : '';
   const committed = parseTree(tree);
-  const [imports, history] = await Promise.all([
+  const [imports, cochanges] = await Promise.all([
     collectImportEdges(workspacePath, known, signal),
-    readHistory(workspacePath, git, signal),
+    collectCochangeEdges(workspacePath, known, git, signal),
   ]);
-  const cochanges = await collectCochangeEdges(history, known, signal);
   return {
     head: listed === null || tree === null ? null : head,
     files: Array.from(known, (path) => {
@@ -32,6 +28,5 @@ export const buildFileGraph = async (workspacePath: string, git: Git, signal?: A
       return { path, size, language: languageFor(path), blobHash: hash };
     }),
     edges: imports.concat(cochanges),
-    renamed: renamedFiles(history, known),
   };
 };

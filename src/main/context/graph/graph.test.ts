@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { testRepository } from '../../project/testRepository.ts';
 import { buildFileGraph } from './build.ts';
+import { renamedSince } from './renames.ts';
 import { extractText } from './fileText.ts';
 import { defaultGit, touchedFiles } from './gitPaths.ts';
 import { extractSpecifiers, resolveJsImport, resolvePyImport } from './imports.ts';
@@ -64,6 +65,7 @@ test('a renamed file is known by each of its former names, unless another file h
     git('commit', '-qm', 'Move');
   };
   for (const name of ['a', 'b', 'c', 'd', 'e']) commit(`${name}.ts`, `${name}\n`.repeat(9));
+  const before = git('rev-parse', 'HEAD').trim();
   move('a.ts', 'a2.ts');
   move('a2.ts', 'a3.ts');
   move('b.ts', 'b2.ts');
@@ -74,12 +76,18 @@ test('a renamed file is known by each of its former names, unless another file h
   move('d.ts', 'd2.ts');
   move('d2.ts', 'd3.ts');
   move('e.ts', 'd2.ts');
-  const { renamed } = await buildFileGraph(root, defaultGit);
-  expect(Object.fromEntries(renamed)).toEqual({ 'a.ts': 'a3.ts', 'a2.ts': 'a3.ts', 'd.ts': 'd3.ts', 'e.ts': 'd2.ts' });
+  const renamed = async (since: string) => {
+    const known = new Set(git('ls-files').trim().split('\n'));
+    return Object.fromEntries(await renamedSince(since, { workspacePath: root, known }, defaultGit));
+  };
+  expect(await renamed(before)).toEqual({ 'a.ts': 'a3.ts', 'a2.ts': 'a3.ts', 'd.ts': 'd3.ts', 'e.ts': 'd2.ts' });
+  const after = git('rev-parse', 'HEAD').trim();
+  git('switch', '-qc', 'other', before);
+  expect(await renamed(after)).toMatchObject({ 'a3.ts': 'a.ts', 'd3.ts': 'd.ts', 'd2.ts': 'e.ts' });
 });
 
 test('without a repository the graph is empty', async () => {
-  expect(await buildFileGraph(testRepository().parent, defaultGit)).toMatchObject({ head: null, files: [], edges: [] });
+  expect(await buildFileGraph(testRepository().parent, defaultGit)).toEqual({ head: null, files: [], edges: [] });
 });
 
 test('evidence is read as far as the store keeps it, and only text', async () => {

@@ -5,6 +5,7 @@ import { GONE } from '../store/contract.ts';
 import type { SqliteContextStore } from '../store/sqliteStore.ts';
 import { buildFileGraph } from './build.ts';
 import { type Git, missingFrom, projectFoldersOf } from './gitPaths.ts';
+import { renamedSince } from './renames.ts';
 
 interface GraphTask {
   workspaceId: string;
@@ -14,22 +15,37 @@ interface GraphTask {
 /** Gives the commit whose graph is now stored whole; null when git has not told all of it. Fails when it is aborted. */
 export type RebuildGraph = (task: GraphTask, signal: AbortSignal) => Promise<string | null>;
 
+type Store = Pick<
+  SqliteContextStore,
+  'fileHashes' | 'filesOfFacts' | 'graphHead' | 'renameEpisodeFiles' | 'renameFactFiles' | 'replaceFileGraph'
+>;
+
+/** Of the files that facts tell of, those that are no longer there. */
+const goneFiles = async (store: Store, { workspaceId, workspacePath }: GraphTask, known: Set<string>, git: Git) => {
+  const unlisted = store.filesOfFacts(workspaceId).filter((path) => !known.has(path));
+  const missing = await missingFrom([workspacePath], unlisted); // others are none of git's business
+  // What the project never had may still lie on a mission's branch. What it had is gone, though an older branch has it.
+  const before = store.fileHashes(workspaceId, missing);
+  const [had, never] = [missing.filter((path) => before.has(path)), missing.filter((path) => !before.has(path))];
+  return [...had, ...(await missingFrom(await projectFoldersOf(workspacePath, git), never))];
+};
+
 export const rebuildHere =
-  (
-    store: Pick<SqliteContextStore, 'replaceFileGraph' | 'filesOfFacts' | 'renameFactFiles' | 'renameEpisodeFiles'>,
-    git: Git,
-  ): RebuildGraph =>
-  async ({ workspaceId, workspacePath }, signal) => {
-    const { head, files, edges, renamed } = await buildFileGraph(workspacePath, git, signal);
-    signal.throwIfAborted();
-    store.renameFactFiles(workspaceId, renamed);
-    store.renameEpisodeFiles(workspaceId, renamed);
-    // What the graph lacks may still lie in a mission's worktree, or be none of git's business.
-    const listed = new Set(files.map(({ path }) => path));
-    const others = store.filesOfFacts(workspaceId).filter((path) => !listed.has(path));
-    const gone = await missingFrom([workspacePath, ...(await projectFoldersOf(workspacePath, git))], others);
-    const known = [...files, ...gone.map((path) => ({ path, size: 0, language: null, blobHash: GONE }))];
-    await store.replaceFileGraph(workspaceId, null, known, edges, signal);
+  (store: Store, git: Git): RebuildGraph =>
+  async (task, signal) => {
+    const { workspaceId, workspacePath } = task;
+    const { head, files, edges } = await buildFileGraph(workspacePath, git, signal);
+    const known = new Set(files.map(({ path }) => path));
+    const before = store.graphHead(workspaceId);
+    if (before) {
+      const renamed = await renamedSince(before, { workspacePath, known }, git, signal);
+      signal.throwIfAborted();
+      store.renameFactFiles(workspaceId, renamed);
+      store.renameEpisodeFiles(workspaceId, renamed);
+    }
+    const gone = await goneFiles(store, task, known, git);
+    const all = [...files, ...gone.map((path) => ({ path, size: 0, language: null, blobHash: GONE }))];
+    await store.replaceFileGraph(workspaceId, null, all, edges, signal);
     return head;
   };
 

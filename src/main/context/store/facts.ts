@@ -3,7 +3,7 @@ import type { SQLInputValue } from 'node:sqlite';
 import type { ContextFact, ContextFactKind } from '@halvek/shared/domain/contextEngine/knowledge';
 import { tokenisePaths } from '../search/tokens.ts';
 import { columnsOf, type Connection, LIST, listOf, where } from './connection.ts';
-import { type FactFilter, type FactPatch, GONE, type NewFact } from './contract.ts';
+import type { FactFilter, FactPatch, NewFact } from './contract.ts';
 import { storedList } from './storedList.ts';
 
 const COLUMNS = columnsOf(`id workspaceId missionId kind subject statement tagsJson source sourceRef paneId confidence
@@ -136,7 +136,10 @@ export const factStore = (file: Connection) => {
           .map(({ path }) => path),
       ),
 
-    /** Facts go with their files, by former name and new one. Which of them tell where a file lies, is to be checked. */
+    /**
+     * Facts go with their files, by former name and new one. One that tells where its file lies keeps the former name, too:
+     * so it is to be checked while no file has that, and holds again when the user goes back to a branch that has it.
+     */
     renameFactFiles(workspaceId: string, renamed: ReadonlyMap<string, string>): void {
       for (const [from, to] of renamed) {
         const facts = select(
@@ -145,14 +148,19 @@ export const factStore = (file: Connection) => {
           from,
         );
         for (const fact of facts) {
+          const hasVersion = fact.files.some(({ path, blobHash }) => path === from && blobHash !== null);
           file.transaction(() => {
-            file.run(
-              `UPDATE OR REPLACE ctx_fact_files SET path = ?, blob_hash = IFNULL(?, blob_hash) WHERE fact_id = ? AND path = ?`,
-              to,
-              tellsPlace(fact, from, to) ? GONE : null,
-              fact.id,
-              from,
-            );
+            if (hasVersion && tellsPlace(fact, from, to)) {
+              file.run('INSERT OR IGNORE INTO ctx_fact_files (fact_id, path) VALUES (?, ?)', fact.id, to);
+            } else {
+              file.run(
+                'UPDATE OR IGNORE ctx_fact_files SET path = ? WHERE fact_id = ? AND path = ?',
+                to,
+                fact.id,
+                from,
+              );
+              file.run('DELETE FROM ctx_fact_files WHERE fact_id = ? AND path = ?', fact.id, from);
+            }
             const paths = filesOf(fact).map(({ path }) => path);
             file.run('UPDATE ctx_facts SET paths_text = ? WHERE id = ?', tokenisePaths(paths), fact.id);
           });
