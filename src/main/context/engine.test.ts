@@ -226,7 +226,7 @@ test("a fact holds for what its author's card makes of the file, and no longer o
 });
 
 test('a fact goes with its file, and is to be checked where it tells of its place, or once the file is gone', async () => {
-  const { root, parent, git, commit } = testRepository();
+  const { root, parent, git, write, commit } = testRepository();
   for (const path of ['cart.ts', 'tax.ts', 'run.ts', 'old.ts']) commit(path, `${path}\n`.repeat(9));
   const engine = testEngine({ dbPath: scratchFile() });
   const open = async () => {
@@ -236,6 +236,8 @@ test('a fact goes with its file, and is to be checked where it tells of its plac
   await open();
   const cwd = join(parent, 'tree');
   git('worktree', 'add', '-qb', 'work', cwd);
+  write('.git/info/exclude', 'built.js');
+  write('../tree/built.js', '');
   git('-C', cwd, 'rm', '-q', 'old.ts');
   commit('new.ts', 'new', cwd);
   const say = (subject: string, file: string, fact: Partial<FactAssertion> = {}) =>
@@ -245,6 +247,7 @@ test('a fact goes with its file, and is to be checked where it tells of its plac
   await say('tests', 'run.ts', { kind: 'command' });
   await say('not merged yet', 'new.ts');
   await say('was removed', 'old.ts');
+  await say('comes and goes', 'built.js');
   engine.store.upsertEpisode(anEpisode({ filesTouched: [{ path: 'cart.ts', mode: 'write' }] }));
 
   const files = () =>
@@ -269,6 +272,7 @@ test('a fact goes with its file, and is to be checked where it tells of its plac
     tests: 'run.ts (check it), the-run.ts',
     'not merged yet': 'new.ts',
     'was removed': 'old.ts',
+    'comes and goes': 'built.js',
   });
   const episodesOn = (path: string) => engine.store.listEpisodes({ workspaceId: 'w', paths: [path], limit: 9 });
   expect(episodesOn('the-cart.ts')).toHaveLength(1);
@@ -279,12 +283,16 @@ test('a fact goes with its file, and is to be checked where it tells of its plac
   git('switch', '-q', 'moved');
   await open();
 
-  git('worktree', 'remove', cwd);
+  git('worktree', 'remove', '--force', cwd);
   git('rm', '-q', 'the-cart.ts');
   git('commit', '-qm', 'Drop');
   await engine.bootMemory('w', root, ''); // of the next mission
   await engine.hooks.flush();
-  expect(files()).toMatchObject({ 'whole cents': 'the-cart.ts (check it)', 'not merged yet': 'new.ts (check it)' });
+  expect(files()).toMatchObject({
+    'whole cents': 'the-cart.ts (check it)',
+    'not merged yet': 'new.ts (check it)',
+    'comes and goes': 'built.js',
+  });
   expect(engine.store.filesNamed({ workspaceId: 'w', missionId: 'new' }, ['the-cart.ts', 'the-tax.ts'])).toEqual([
     'the-tax.ts',
   ]);

@@ -74,6 +74,12 @@ export const projectFoldersOf = async (workspacePath: string, git: Git): Promise
     .slice(0, MOST_WORKTREES);
 };
 
+/** Those of the files that git is told to ignore. */
+export const ignoredAmong = async (paths: readonly string[], folder: string): Promise<Set<string>> => {
+  const ask = ['--no-literal-pathspecs', 'check-ignore', '-z', '--stdin'];
+  return new Set(entriesOf(await lookWithGit(folder, ask, { input: paths.join('\0') }).catch(() => null))); // it fails on none
+};
+
 /** Those of the files that lie in none of the folders. */
 export const missingFrom = async (folders: readonly string[], paths: readonly string[]): Promise<string[]> => {
   const missing: string[] = [];

@@ -4,7 +4,7 @@ import { once } from 'node:events';
 import { GONE } from '../store/contract.ts';
 import type { SqliteContextStore } from '../store/sqliteStore.ts';
 import { buildFileGraph } from './build.ts';
-import { type Git, missingFrom, projectFoldersOf } from './gitPaths.ts';
+import { type Git, ignoredAmong, missingFrom, projectFoldersOf } from './gitPaths.ts';
 import { renamedSince } from './renames.ts';
 
 interface GraphTask {
@@ -23,7 +23,9 @@ type Store = Pick<
 /** Of the files that facts tell of, those that are no longer there. */
 const goneFiles = async (store: Store, { workspaceId, workspacePath }: GraphTask, known: Set<string>, git: Git) => {
   const unlisted = store.filesOfFacts(workspaceId).filter((path) => !known.has(path));
-  const missing = await missingFrom([workspacePath], unlisted); // others are none of git's business
+  const absent = await missingFrom([workspacePath], unlisted);
+  const ignored = await ignoredAmong(absent, workspacePath); // what a build makes comes and goes
+  const missing = absent.filter((path) => !ignored.has(path));
   // What the project never had may still lie on a mission's branch. What it had is gone, though an older branch has it.
   const before = store.fileHashes(workspaceId, missing);
   const [had, never] = [missing.filter((path) => before.has(path)), missing.filter((path) => !before.has(path))];

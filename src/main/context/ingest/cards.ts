@@ -8,11 +8,18 @@ import { relativizeAll, workspaceFoldersOf } from './paths.ts';
 const NO_FILE = { path: null, mimeType: null, truncated: false }; // the store cuts a long body, and marks it
 
 export const cardHooks = (
-  { store, git, queue, workspacePaths, versions, commits }: Ingestion,
+  { store, git, queue, workspacePaths, versions, commits, appStartedAt }: Ingestion,
   lastDocsByCard: Map<string, string>,
 ): Hooks<'onReport' | 'onCardChanged' | 'onEvidence' | 'onTaskChanged' | 'onMissionFinished'> => {
   const episodeOf = (card: { workspaceId: string; missionId: string; cardId: string }, startedAt: number) =>
     store.getEpisodeByCard(card.missionId, card.cardId) ?? newEpisode({ ...card, title: card.cardId, startedAt });
+  const notePane = (paneId: string, { missionId, cardId }: { missionId: string; cardId: string }, at: number) => {
+    if (!versions.notePaneOfCard(missionId, cardId, paneId)) return;
+    queue(() => {
+      const hadIt = store.getEpisodeByCard(missionId, cardId)?.assigneePaneId === paneId; // in the last run of the app
+      commits.noteCard(paneId, hadIt ? appStartedAt : at);
+    });
+  };
 
   return {
     onReport({ workspaceId, missionId, paneId, worksIn, cardId, status, summary, at }) {
@@ -20,7 +27,7 @@ export const cardHooks = (
       const committed = async () => (worksIn ? commits.atReport(paneId, worksIn, { cardId, isFinal }) : []);
       if (!cardId) return queue(committed);
       const card = { workspaceId, missionId, cardId };
-      versions.notePaneOfCard(missionId, cardId, paneId);
+      notePane(paneId, card, at);
       queue(() => versions.follow(paneId));
       queue(() => {
         const before = episodeOf(card, at);
@@ -60,8 +67,7 @@ export const cardHooks = (
     onCardChanged({ workspaceId, missionId, card: live, columnRole, change, at }) {
       const { id: cardId, title, description, assigneePaneId, docs } = live;
       const card = { workspaceId, missionId, cardId };
-      versions.notePaneOfCard(missionId, cardId, assigneePaneId);
-      if (assigneePaneId) commits.noteCard(assigneePaneId, at);
+      if (assigneePaneId) notePane(assigneePaneId, card, at);
       queue(() => {
         const before = episodeOf(card, at);
         store.upsertEpisode({

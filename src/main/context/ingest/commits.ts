@@ -46,8 +46,10 @@ export const createCommits = (git: Git, versions: Pick<FileVersions, 'isOfOthers
   };
 
   return {
+    /** The pane has got another card. */
     noteCard(paneId: string, at: number): void {
       if (!begunAt.has(paneId)) begunAt.set(paneId, at);
+      finished.delete(paneId);
     },
 
     /** What belongs to the card of a report. Without a card, the files wait for the next one. */

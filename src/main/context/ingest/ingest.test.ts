@@ -17,8 +17,7 @@ const report = {
   needsDecision: null,
 };
 
-const learning = (git: Git = defaultGit) => {
-  const store = testStore();
+const learning = (git: Git = defaultGit, store = testStore()) => {
   const ingestor = createIngestor(store, git, Date.now, () => {});
   const { hooks } = ingestor;
   const facts = async () => {
@@ -127,6 +126,28 @@ test('a card gets what its pane has committed since it began, and not what other
     ['tax.ts'],
     ['known.ts', 'last.ts', 'patched.ts'],
   ]);
+});
+
+test('a card gets what its pane commits after a restart, or when the pane closes without a report on its next card', async () => {
+  vi.stubEnv('GIT_COMMITTER_DATE', '@1000000000 +0000');
+  const { root, commit } = testRepository();
+  vi.unstubAllEnvs();
+  const { hooks: before, store } = learning();
+  const moved = { ...here, card: aCard({ id: 'c', assigneePaneId: 'p' }), columnRole: 'dev', change: 'moved' } as const;
+  before.onCardChanged({ ...moved, at: Date.now() });
+  await before.flush();
+  const { hooks } = learning(defaultGit, store);
+  commit('cart.ts', '1');
+  const later = Date.now() + 5000;
+  hooks.onCardChanged({ ...moved, columnRole: 'done', at: later });
+  hooks.onReport({ ...report, worksIn: root, at: later });
+  hooks.onCardChanged({ ...moved, card: aCard({ id: 'd', assigneePaneId: 'p' }), at: later });
+  await hooks.flush();
+  commit('tax.ts', '1');
+  hooks.onPaneClosed({ ...here, pane: aPane({ id: 'p', cwd: root }), cardIds: ['d'] });
+  await hooks.flush();
+  const filesOf = (cardId: string) => store.getEpisodeByCard('m', cardId)!.filesTouched.map(({ path }) => path);
+  expect([filesOf('c'), filesOf('d')]).toEqual([['cart.ts'], ['tax.ts']]);
 });
 
 test('memory items are fresh when they are new, and go when they are forgotten', async () => {

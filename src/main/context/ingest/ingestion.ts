@@ -13,6 +13,7 @@ export interface Ingestion {
   workspacePaths: Map<string, string>;
   versions: FileVersions;
   commits: ReturnType<typeof createCommits>;
+  appStartedAt: number;
 }
 
 export type Hooks<Name extends keyof ContextHooks> = Pick<ContextHooks, Name>;

@@ -76,6 +76,7 @@ export const createIngestor = (
     workspacePaths,
     versions,
     commits: createCommits(git, versions),
+    appStartedAt: now(),
   };
   return {
     hooks: {

@@ -40,10 +40,13 @@ export const createFileVersions = (store: SqliteContextStore, git: Git) => {
   return {
     isOfOthers: (paneId: string, folder: string, path: string) => isByOthers(withColleagues(paneId), folder, path),
 
-    notePaneOfCard(missionId: string, cardId: string, paneId: string | null): void {
-      if (!paneId) return;
+    /** Gives whether that is news. */
+    notePaneOfCard(missionId: string, cardId: string, paneId: string): boolean {
       const key = `${missionId}:${cardId}`;
-      colleagues.set(key, (colleagues.get(key) ?? new Set()).add(paneId));
+      const panes = colleagues.get(key) ?? new Set();
+      const isNews = !panes.has(paneId);
+      colleagues.set(key, panes.add(paneId));
+      return isNews;
     },
 
     noteWrite(paneId: string, path: string, at: number): void {
