@@ -19,7 +19,9 @@ const wordsOf = (text: string) => new Map([...stemsOf(text)].filter(([stem]) => 
 
 /** Names from the code, such as "RETRY_LIMIT" and "CartTotal", which the index keeps whole. */
 const codeNamesIn = (text: string) =>
-  [...new Set(text.match(/[\p{L}\p{N}_]*(?:\p{Ll}\p{Lu}|_)[\p{L}\p{N}_]*/gu))].map((name) => name.toLowerCase());
+  [...new Set(text.match(/[\p{L}\p{N}_]+/gu))]
+    .filter((word) => /_|\p{Ll}\p{Lu}/u.test(word))
+    .map((name) => name.toLowerCase());
 
 const nameOf = (path: string) => path.slice(path.lastIndexOf('/') + 1).replace(/\.[^.]*$/, '');
 
