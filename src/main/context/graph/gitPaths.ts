@@ -106,7 +106,7 @@ export const parsePorcelainPaths = (output: string | null): string[] => {
 };
 
 /** More are no agent's edits but what it has installed or built; git names those that it tracks first. */
-const MAX_TOUCHED_FILES = 1000;
+export const MAX_TOUCHED_FILES = 1000;
 
 /** The files below a folder that are changed and not committed. */
 export const touchedFiles = async (cwd: string, git: Git): Promise<ContextTouchedFile[]> => {

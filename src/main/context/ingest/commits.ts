@@ -4,7 +4,7 @@
  */
 import { resolve } from 'node:path';
 import type { ContextTouchedFile } from '@halvek/shared/domain/contextEngine/knowledge';
-import { entriesOf, type Git } from '../graph/gitPaths.ts';
+import { entriesOf, type Git, MAX_TOUCHED_FILES } from '../graph/gitPaths.ts';
 import type { FileVersions } from './versions.ts';
 
 /** Of what was done last in a folder, so much is looked at. */
@@ -34,7 +34,8 @@ export const createCommits = (git: Git, versions: Pick<FileVersions, 'isOfOthers
     if (added.length === 0) return;
     for (const commit of added) counted.add(commit);
     const changed = await git(['log', '--no-walk', '--name-only', '--relative', '-z', '--format=', ...added], cwd);
-    const own = entriesOf(changed).filter((path) => !versions.isOfOthers(paneId, cwd, path));
+    const latest = entriesOf(changed).slice(0, MAX_TOUCHED_FILES);
+    const own = latest.filter((path) => !versions.isOfOthers(paneId, cwd, path));
     const files = waiting.get(paneId) ?? new Set();
     waiting.set(paneId, files);
     for (const path of own) files.add(resolve(cwd, path));
