@@ -2,15 +2,12 @@
 import { appendFile, mkdir, readFile } from 'node:fs/promises';
 import { dirname, join, normalize, resolve } from 'node:path';
 import { inTurn } from '../common/inTurn.ts';
-import { git, type GitError, gitStatus } from './git.ts';
+import { type FileChange, git, gitChanges, type GitError, type GitOptions } from './git.ts';
 import { type Alignment, alignSubmodules } from './submodules.ts';
 
 export type Worktree = { branch: string; path: string; head: string };
 
 export const BRANCHES = 'refs/heads/';
-
-/** Else a stash takes the project memory along, and can't come back once the app has written to it. */
-export const HOW_TO_STASH = `To stash: git stash push -u -- ':/' ':(top,exclude,glob)**/.evu/**'`;
 
 /** Lives for one call; the repository is its only state. */
 export class Branches {
@@ -120,15 +117,18 @@ export class Branches {
     return (await this.git('config', '--get', key).catch(() => '')).slice(0, -1);
   }
 
-  /** How many changed files are not our own. */
-  protected async userChanges(folder: string): Promise<number> {
-    const ours = ':(top,exclude,glob)**/.evu/**';
-    const { staged, modified, created, deleted, conflicted } = await gitStatus(folder, ':/', ours);
-    return new Set([...staged, ...modified, ...created, ...deleted, ...conflicted]).size;
+  /** Uncommitted work in a folder, without our own files. */
+  protected changesIn(folder: string, options?: GitOptions): Promise<FileChange[]> {
+    return gitChanges(folder, [':/', ':(top,exclude,glob)**/.evu/**'], options);
+  }
+
+  /** The list of what stays out of git in this checkout alone. */
+  protected async excludeFile(): Promise<string> {
+    return resolve(this.root, (await this.git('rev-parse', '--git-path', 'info/exclude')).slice(0, -1));
   }
 
   protected async exclude(lines: readonly string[]): Promise<void> {
-    const file = resolve(this.root, (await this.git('rev-parse', '--git-path', 'info/exclude')).trim());
+    const file = await this.excludeFile();
     const text = await readFile(file, 'utf8').catch(() => ''); // a repository need not have one
     const present = new Set(text.split(/\r?\n/));
     const missing = lines.filter((line) => !present.has(line));

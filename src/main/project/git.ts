@@ -7,7 +7,7 @@ import { forgetGroup, killTree, trackGroup } from '../common/processGroup.ts';
  */
 const SAFE_SETTINGS = ['-c', 'core.fsmonitor=false', '-c', 'safe.bareRepository=explicit'];
 
-interface GitOptions {
+export interface GitOptions {
   /** Ends git with its hooks and helpers; the call then fails with the signal's reason. */
   signal?: AbortSignal | undefined;
   timeoutMs?: number;
@@ -143,6 +143,37 @@ export const gitStatus = async (folder: string, ...paths: string[]): Promise<Git
 /** The same without any program of the repository's: see `lookWithGit`. */
 export const lookAtStatus = async (folder: string): Promise<GitStatus> =>
   parseStatus(await lookWithGit(folder, STATUS));
+
+export interface FileChange {
+  path: string;
+  isUntracked: boolean;
+  isConflicted: boolean;
+}
+
+/** Where the path begins in a line of the status, by the line's kind. */
+const PATH_AT: Record<string, number> = { '1': 8, u: 10, '?': 1 };
+
+/** Each changed path once. */
+export const gitChanges = async (
+  folder: string,
+  paths: readonly string[] = [],
+  options?: GitOptions,
+): Promise<FileChange[]> => {
+  const changes = new Map<string, FileChange>();
+  const output = await runGit(folder, ['--no-optional-locks', ...STATUS, '--', ...paths], options);
+  for (const entry of output.split('\0')) {
+    const fields = entry.split(' ');
+    const [kind = ''] = fields;
+    if (!PATH_AT[kind]) continue;
+    const path = fields.slice(PATH_AT[kind]).join(' ');
+    changes.set(path, {
+      path,
+      isUntracked: kind === '?',
+      isConflicted: kind === 'u',
+    });
+  }
+  return [...changes.values()];
+};
 
 const parseStatus = (output: string): GitStatus => {
   const status: GitStatus = {

@@ -9,17 +9,18 @@ import {
   begunOnKey,
   BRANCHES,
   Branches,
-  HOW_TO_STASH,
   isOurs,
   ownerKey,
   type Worktree,
 } from './branches.ts';
 import { git, lookAtStatus, lookWithGit, runGit } from './git.ts';
 import { MergeService } from './merge/mergeService.ts';
+import { UsersCheckout } from './merge/usersCheckout.ts';
 
 type NewWorktree = Worktree & {
   cwd?: string; // where the project lies in it, when that is a subfolder of its repository
   warning?: string;
+  awaitsUser?: true; // no merge can begin before `UsersCheckout.isFree`
 };
 
 /** Whom a branch is made for. */
@@ -121,7 +122,9 @@ export class WorktreeService extends Branches {
         before: [],
         fills: () => true,
       });
-      return warned(worktree, submodules, await this.#staleness(worktree), await this.#lackOfUserWork());
+      const lack = await this.#lackOfUserWork();
+      const made = warned(worktree, submodules, await this.#staleness(worktree), lack);
+      return lack ? { ...made, awaitsUser: true } : made;
     });
   }
 
@@ -251,12 +254,9 @@ export class WorktreeService extends Branches {
   }
 
   async #lackOfUserWork(): Promise<string | null> {
-    const changes = await this.userChanges(this.root);
-    if (changes === 0) return null;
-    return (
-      `The user has ${changes} file(s) with uncommitted changes in ${this.root}, which this branch starts without. ` +
-      `Nothing can be merged before they are committed or stashed: tell the user now via user_notify. ${HOW_TO_STASH}`
-    );
+    const checkout = new UsersCheckout(this.root);
+    if (!(await checkout.hasChanges())) return null;
+    return `This branch starts without what the user has not committed, so ask them now, and go on meanwhile. ${await checkout.obstacle()}`;
   }
 
   async diff(ref: string): Promise<string> {

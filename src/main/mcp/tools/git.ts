@@ -3,21 +3,27 @@ import { existsSync } from 'node:fs';
 import { MISSION_ENDED } from '@halvek/shared/domain/mission';
 import { z } from 'zod';
 import { MergeService } from '../../project/merge/mergeService.ts';
+import { UsersCheckout } from '../../project/merge/usersCheckout.ts';
 import { WorktreeService } from '../../project/worktrees.ts';
 import type { ToolKit } from '../kit/index.ts';
 import { ToolRefusal } from '../kit/refusal.ts';
 import { defineTool, fail, type ToolCallContext } from '../tool.ts';
 
-export const gitTools = ({ state, workspaceFor, missionIdFor, branchRefused }: ToolKit) => {
+export const gitTools = ({ state, news, workspaceFor, missionIdFor, branchRefused }: ToolKit) => {
   const projectFolder = (ctx: ToolCallContext) => {
     const { path } = workspaceFor(ctx);
     if (existsSync(path)) return path;
     throw new ToolRefusal(
       'NO_WORKSPACE',
-      `The project folder ${path} does not exist: it was moved, renamed or deleted. Tell the user via user_notify to put it back, or to open it at its new place.`,
+      `The project folder ${path} does not exist: it was moved, renamed or deleted. Ask the user with ask_user to put it back, or to open it at its new place.`,
     );
   };
   const worktrees = (ctx: ToolCallContext) => new WorktreeService(projectFolder(ctx), ctx.signal);
+
+  const awaitCheckout = (ctx: ToolCallContext) => {
+    const { path } = workspaceFor(ctx);
+    if (ctx.missionId !== null) news.mergeWaits(ctx.missionId, () => new UsersCheckout(path).isFree());
+  };
 
   const ownerOf = (mission: string) => {
     const own = state.missions.findMission(mission);
@@ -47,8 +53,8 @@ export const gitTools = ({ state, workspaceFor, missionIdFor, branchRefused }: T
           if (missionId) branchRefused(missionId);
           return fail(
             'WORKTREE_FAILED',
-            `${reason}\nSo this mission has no branch yet. Unless the name is at fault, tell the user via user_notify what is in ` +
-              'the way and how to mend it, and call git_worktree_create again then. Until it succeeds, no agent may work in ' +
+            `${reason}\nSo this mission has no branch yet. Unless the name is at fault, ask the user with ask_user to mend what is ` +
+              'in the way, say how, and call git_worktree_create again then. Until it succeeds, no agent may work in ' +
               `the user's folder, among their unfinished files, unless they allow it (ask_user): then pass ` +
               `${workspaceFor(ctx).path} as cwd, and have the agents commit only their own files, by name.`,
           );
@@ -65,8 +71,13 @@ export const gitTools = ({ state, workspaceFor, missionIdFor, branchRefused }: T
           );
         }
         try {
-          const worktree = await service.create(branch, 'HEAD', missionId ? ownerOf(missionId) : undefined);
+          const { awaitsUser, ...worktree } = await service.create(
+            branch,
+            'HEAD',
+            missionId ? ownerOf(missionId) : undefined,
+          );
           if (missionId) state.missions.setMissionWorktree(missionId, worktree.branch);
+          if (awaitsUser) awaitCheckout(ctx);
           return { ok: true, ...worktree };
         } catch (error) {
           return withoutBranch((error as Error).message);
@@ -126,7 +137,10 @@ export const gitTools = ({ state, workspaceFor, missionIdFor, branchRefused }: T
           );
         }
         const merge = await new MergeService(folder, ctx.signal).merge(from, into);
-        return merge.ok ? merge : fail('MERGE_CONFLICT', merge.message);
+        if (merge.awaitsUser) awaitCheckout(ctx);
+        if (!merge.ok) return fail('MERGE_CONFLICT', merge.message);
+        if (ctx.missionId !== null) news.merged(ctx.missionId);
+        return merge;
       },
     }),
   ];

@@ -172,7 +172,7 @@ const fitPool = (
   const replacement = runnable.find((option) => option.tier === tier) ?? runnable[0];
   if (replacement) return { adapter: replacement.adapter, model: replacement.id };
   throw refusal(
-    `None of the models released for this mission (${allowed}) can run here: their CLIs are not usable on this machine. Ask the user (user_notify) to log in to one of them or to release another model.`,
+    `None of the models released for this mission (${allowed}) can run here: their CLIs are not usable on this machine. Ask the user (ask_user) to log in to one of them or to release another model.`,
   );
 };
 
@@ -196,7 +196,7 @@ const adapterUnavailable = ({ adapter, installed, setupHint }: CliInfo, clis: re
       usableAdapters: usable,
       hint: usable[0]
         ? `Retry pane_create with adapter=${usable[0]} (keep the same agentId — the role stays, only the provider changes) and a model of that adapter from harness_detect.`
-        : 'No agent CLI is usable: ask the user (user_notify) to log in to Claude Code, Codex, Gemini CLI, Cursor CLI or Grok CLI.',
+        : 'No agent CLI is usable: ask the user (ask_user) to log in to Claude Code, Codex, Gemini CLI, Cursor CLI or Grok CLI.',
     },
   );
 };

@@ -31,7 +31,7 @@ export const explainFailure = (error: Error, { from, target, root, folder }: Mer
     return (
       'Nothing was merged. The branch has files where the user has some that git does not have, and the merge would replace ' +
       `those: ${someOf(error.paths)}. Have the executor take them out of the branch in ${folder} (git rm -r --cached, then commit) and ` +
-      'try again. Only if the project needs them, tell the user via user_notify to put their own elsewhere first.'
+      'try again. Only if the project needs them, ask the user with ask_user to put their own elsewhere first.'
     );
   }
   // Git names a way to complete the merge, and no more when a hook refuses it without a word.

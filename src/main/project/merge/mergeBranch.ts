@@ -94,8 +94,8 @@ export const assertUnedited = async (top: string, changes: readonly Change[]): P
   const edited = await editedAmong(top, changes);
   if (edited.length === 0) return;
   throw new MergeRefusal(
-    `Nothing was merged. The user has changes of their own in files that would be replaced: ${someOf(edited)}. Tell them ` +
-      'via user_notify to commit these, or to put them elsewhere, then try again. What "git status" does not show, git was ' +
+    `Nothing was merged. The user has changes of their own in files that would be replaced: ${someOf(edited)}. Ask them ` +
+      'with ask_user to commit these, or to put them elsewhere, then try again. What "git status" does not show, git was ' +
       'told to overlook: "git update-index --no-skip-worktree --no-assume-unchanged" and the file\'s name end that.',
   );
 };
@@ -166,7 +166,7 @@ export const whenUnlocked = async ({ gitFolder }: Checkout): Promise<void> => {
     if (Date.now() < deadline) continue;
     throw new Error(
       `Another program is changing the user's checkout, such as their own "git commit", or has ended in the middle of ` +
-        `that: there is ${lock}. Try again in a minute. If the file is still there then, tell the user via user_notify to ` +
+        `that: there is ${lock}. Try again in a minute. If the file is still there then, ask the user with ask_user to ` +
         'delete it once no git runs in the project.',
     );
   }

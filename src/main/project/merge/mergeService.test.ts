@@ -17,7 +17,9 @@ test('a merge brings the work, and never steps on that of the user or leaves som
   expect(JSON.parse(await worktrees.status(path))).toMatchObject({ branch: 'mission/a', created: ['a.html'] });
   write('README.md', 'changed');
   write('notes.txt', 'new');
-  expect((await worktrees.create('mission/b')).warning).toContain('The user has 2 file(s) with uncommitted changes');
+  expect((await worktrees.create('mission/b')).warning).toContain(
+    'has 2 file(s) with uncommitted changes: README.md, notes.txt.',
+  );
   // Who hears of the user's changes takes the branch for ready.
   expect(await merge()).toMatchObject({ ok: false, message: expect.stringContaining(`${path} has 1 file(s)`) });
   commit('a.html', 'a', path);

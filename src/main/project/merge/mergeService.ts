@@ -1,7 +1,7 @@
 /** Merges the branches of missions, and tells what may be merged and what is merged already. */
 import { existsSync } from 'node:fs';
-import { join, resolve } from 'node:path';
-import { asPattern, assertSafeGitRef, begunAtKey, BRANCHES, Branches, HOW_TO_STASH } from '../branches.ts';
+import { join } from 'node:path';
+import { asPattern, assertSafeGitRef, begunAtKey, BRANCHES, Branches } from '../branches.ts';
 import { git, runGit } from '../git.ts';
 import { explainFailure } from './explainFailure.ts';
 import { inTheWay, someOf } from './inTheWay.ts';
@@ -26,18 +26,15 @@ import {
 } from './plan.ts';
 import { droppedBase, revertOfMerge } from './takenBack.ts';
 import { undoMerge } from './undo.ts';
+import { UsersCheckout } from './usersCheckout.ts';
 
-type MergeResult = { ok: boolean; message: string; into: string };
-
-/** What git keeps in its folder while an operation waits for the user. */
-const OPERATIONS = {
-  'rebase-merge': 'a rebase',
-  'rebase-apply': 'a rebase',
-  MERGE_HEAD: 'a merge',
-  CHERRY_PICK_HEAD: 'a cherry-pick',
-  REVERT_HEAD: 'a revert',
-  BISECT_LOG: 'a bisect',
-};
+interface MergeResult {
+  ok: boolean;
+  message: string;
+  into: string;
+  /** It was refused for the user's sake, until `UsersCheckout.isFree`. */
+  awaitsUser?: true;
+}
 
 /** What agents and package managers put beside the work, and keys that no commit may have. */
 const OF_NO_PROJECT = /(^|\/)(\.[^/]+|node_modules|venv|__pycache__|next-env\.d\.ts|[^/]+\.(log|tsbuildinfo))(\/|$)/;
@@ -86,16 +83,8 @@ export class MergeService extends Branches {
       } catch (error) {
         return result(false, await explain(error as Error));
       }
-      const changes = await this.userChanges(this.root);
-      if (changes > 0) {
-        return result(
-          false,
-          `The working tree has ${changes} file(s) with uncommitted changes. I will not merge over the user's work: ` +
-            `tell them via user_notify to commit or stash, then try again. ${HOW_TO_STASH}`,
-        );
-      }
-      const obstacle = await this.#userObstacle();
-      if (obstacle) return result(false, obstacle);
+      const obstacle = await new UsersCheckout(this.root).obstacle();
+      if (obstacle) return { ...result(false, obstacle), awaitsUser: true };
 
       const before = await this.checkedOut();
       const commitBefore = (await this.git('rev-parse', 'HEAD')).trim();
@@ -151,7 +140,7 @@ export class MergeService extends Branches {
     if (hidden.length > 0) {
       throw new MergeRefusal(
         `Nothing was merged. To merge into "${target}", it has to be checked out, and that would replace files of the ` +
-          `user's that git does not have: ${someOf(hidden)}. Tell them via user_notify to put these elsewhere, then try again.`,
+          `user's that git does not have: ${someOf(hidden)}. Ask them with ask_user to put these elsewhere, then try again.`,
       );
     }
     const blocked = await inTheWay(top, plan.changes);
@@ -215,20 +204,6 @@ export class MergeService extends Branches {
     throw failure;
   }
 
-  /** Work of the user that no changed file shows, and that a checkout would break off or leave behind. */
-  async #userObstacle(): Promise<string | null> {
-    const gitFolder = resolve(this.root, (await this.git('rev-parse', '--git-dir')).trim());
-    const operation = Object.entries(OPERATIONS).find(([mark]) => existsSync(join(gitFolder, mark)))?.[1];
-    if (operation) {
-      return `The user is in the middle of ${operation}: tell them via user_notify to finish it, then try again.`;
-    }
-    if (!(await this.git('rev-list', '-1', 'HEAD', '--not', '--branches', '--tags', '--remotes', '--'))) return null;
-    return (
-      'The user has commits checked out that are on no branch, and the merge would leave them behind: ' +
-      'tell them via user_notify to make a branch for them, then try again.'
-    );
-  }
-
   /** Whether a branch of the user's has all work of this one. One that is gone, or was never made, has none. */
   async isMerged(branch: string): Promise<boolean> {
     const ref = `refs/heads/${branch}`;
@@ -262,10 +237,11 @@ export class MergeService extends Branches {
   async #leftOut(branch: string, target: string): Promise<string | null> {
     const folder = await this.folderOf(branch);
     if (!existsSync(join(folder, '.git'))) return null;
-    const unfinished = await this.userChanges(folder);
-    if (unfinished > 0) {
+    const unfinished = await this.changesIn(folder);
+    if (unfinished.length > 0) {
+      const paths = someOf(unfinished.map(({ path }) => path));
       return (
-        `${folder} has ${unfinished} file(s) with uncommitted changes, which the merge would leave out. ` +
+        `${folder} has ${unfinished.length} file(s) with uncommitted changes, which the merge would leave out: ${paths}. ` +
         'Have the executor commit its work there (everything except .evu/), then try again.'
       );
     }

@@ -2,6 +2,8 @@ import { isExecutorOf, isPersonsOwn, type Pane, type PaneStatus } from '@halvek/
 import { asAppMessage } from '../../maestro/brief/brief.ts';
 import type { StateContext } from '../core/context.ts';
 import { isNews, type Standing, standingOf } from '../panes/standing.ts';
+import { CheckoutWatch } from './checkoutWatch.ts';
+import { isOpen } from './exit.ts';
 
 type Uses = 'inbox' | 'maestroPanes' | 'maestros' | 'missions' | 'panes' | 'watchdog';
 
@@ -14,6 +16,12 @@ const HAPPENED: Record<Exclude<Standing, 'works'>, string> = {
   ended: 'has ended: its program is gone',
 };
 
+/** Stands among the panes that ask: the maestro asks the user to commit their files for its sake. */
+const CHECKOUT = 'checkout';
+const FREED =
+  'The user has no uncommitted changes any more, and nothing else of theirs keeps git_merge from merging: call it as soon ' +
+  'as the work is ready. If that needs what they have committed, have an executor merge it into your branch first.';
+
 export const createMaestroNews = ({ state, store }: StateContext<Uses>) => {
   const told = new Map<string, string>();
   /** Their coming to rest says nothing new: they were given no work yet, or have reported how it ended. */
@@ -24,9 +32,9 @@ export const createMaestroNews = ({ state, store }: StateContext<Uses>) => {
   const onTheWay = new Map<string, number>();
   /** By mission, all of the news with which its maestro was last woken. */
   const wokenFor = new Map<string, ReadonlySet<string>>();
-  /** By mission, the panes whose question its maestro has passed on to the person. */
+  /** By mission, the panes whose question its maestro has passed on to the person, and `CHECKOUT`. */
   const passedOn = new Map<string, Set<string>>();
-  /** By mission, that question, once the panes have their answer from elsewhere. */
+  /** By mission, that question, once it is settled without an answer. */
   const withdrawn = new Map<string, string>();
   /** The question with which the maestro last saw the pane. */
   const seenAsking = new Map<string, string>();
@@ -34,6 +42,9 @@ export const createMaestroNews = ({ state, store }: StateContext<Uses>) => {
   const gone = new Map<string, Readonly<Pane>>();
   /** The person's own panes that have work from a maestro, which they have asked for, until it hears of its end. */
   const lentTo = new Map<string, string>();
+
+  /** Missions whose merge was refused for the user's sake, and may go on now. */
+  const freed = new Set<string>();
 
   const looksOf = (paneId: string) =>
     `${state.panes.findPane(paneId)?.status} ${state.panes.paneStatusChanges(paneId)}`;
@@ -92,6 +103,15 @@ export const createMaestroNews = ({ state, store }: StateContext<Uses>) => {
     if (question !== null) withdrawn.set(missionId, question);
   };
 
+  const checkouts = new CheckoutWatch({
+    isAtWork: (missionId) => isOpen(state.missions.findMission(missionId)),
+    freed(missionId) {
+      freed.add(missionId);
+      asksNoMore(CHECKOUT, missionId);
+      state.maestros.heed(missionId);
+    },
+  });
+
   return {
     standing,
     worksFor,
@@ -143,8 +163,17 @@ export const createMaestroNews = ({ state, store }: StateContext<Uses>) => {
     },
     wasSent: (cardId: string, paneId: string | null) => paneId !== null && sentTo.get(cardId) === paneId,
 
+    /** A merge can't begin for the user's sake: the maestro hears when it can. */
+    mergeWaits: (missionId: string, isFree: () => Promise<boolean>) => checkouts.begin(missionId, isFree),
+    merged(missionId: string) {
+      checkouts.end(missionId);
+      freed.delete(missionId);
+      asksNoMore(CHECKOUT, missionId);
+    },
+
     /** A new maestro has heard of nothing. */
     begin(missionId: string) {
+      checkouts.goOn(missionId);
       for (const facts of [wokenFor, passedOn, withdrawn]) facts.delete(missionId);
       for (const { id } of goneFrom(missionId)) gone.delete(id);
       const ids = panesOf(missionId).map(({ id }) => id);
@@ -166,7 +195,9 @@ export const createMaestroNews = ({ state, store }: StateContext<Uses>) => {
       ]);
       wokenFor.set(missionId, news);
       for (const { id } of closed) gone.delete(id);
-      if ([...news].every((one) => before?.has(one))) return null;
+      const isFreed = freed.delete(missionId);
+      const isHeard = [...news].every((one) => before?.has(one));
+      if (isHeard && !isFreed) return null;
       const happened = [
         ...panes.map(({ id, label }) => `${label} (${id}) ${HAPPENED[standing(id) as keyof typeof HAPPENED]}`),
         ...closed.map(({ id, label }) => `${label} (${id}) was closed`),
@@ -176,10 +207,13 @@ export const createMaestroNews = ({ state, store }: StateContext<Uses>) => {
       withdrawn.delete(missionId);
       return asAppMessage(
         [
-          `There is news: ${happened.join('; ')}. Call pane_wait_any for the details, and act on them.`,
+          ...(isHeard
+            ? []
+            : [`There is news: ${happened.join('; ')}. Call pane_wait_any for the details, and act on them.`]),
+          ...(isFreed ? [FREED] : []),
           ...(question === undefined
             ? []
-            : [`The pane no longer asks, so your question to the user is closed: "${question}"`]),
+            : [`That is settled without an answer, so your question to the user is closed: "${question}"`]),
           ...(state.missions.awaitsUser(missionId)
             ? [
                 'Your question to the user is still open: do not repeat it, and end your turn when only its answer is missing.',
@@ -191,8 +225,9 @@ export const createMaestroNews = ({ state, store }: StateContext<Uses>) => {
 
     /** The maestro has asked the person. What it knows a pane to ask, it passes on. */
     userAsked(missionId: string, { closes }: { closes: boolean }) {
-      const asking = panesOf(missionId).filter(({ id }) => !closes && standing(id) === 'asks' && isKnown(id));
-      passedOn.set(missionId, new Set(asking.map(({ id }) => id)));
+      const asking = panesOf(missionId).filter(({ id }) => standing(id) === 'asks' && isKnown(id));
+      const askers = [...asking.map(({ id }) => id), ...(checkouts.isAwaited(missionId) ? [CHECKOUT] : [])];
+      passedOn.set(missionId, new Set(closes ? [] : askers));
       withdrawn.delete(missionId); // it asks anew
     },
     /** The maestro answers the pane itself, so its question to the person may be about something else. */

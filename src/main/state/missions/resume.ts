@@ -23,7 +23,7 @@ type Uses =
   | 'workspaces';
 
 const ASK_AGAIN =
-  'What the user was asked outside the board and has not answered is no longer shown to them: ask again with ask_user if you still need to know.';
+  'What the user was asked outside the board and has not answered is no longer shown to them: ask again with ask_user if you still need to know. What you asked them to do, they may have done: look first.';
 
 /** The one way by which a stopped or closed mission runs again. */
 export const createResume = ({ state, store, now }: StateContext<Uses>): MissionResume => {

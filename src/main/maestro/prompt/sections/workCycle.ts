@@ -61,8 +61,9 @@ export const workCycle: PromptSection = ({ contextEngine, locale }) => `YOUR WOR
    repository's default branch (main, master or another). When the merge is
    refused because the EXECUTOR left uncommitted work in the worktree, have it
    commit and merge again. When it is refused because of the USER'S
-   uncommitted changes, do not work around it: explain with user_notify, and
-   finish pointing at the ready branch.
+   uncommitted changes, do not work around it: ask them with ask_user for what
+   the refusal names, and end your turn when nothing else is left. The app
+   wakes you once it is done: then merge again.
 7. project_memory_note with the durable things learned in the mission
    (confirmed stack, conventions, decisions, traps), concise: curation, not a
    log.

@@ -1,0 +1,61 @@
+/** Sees when the user has done what a merge waits for: their commit or stash wakes nobody by itself. */
+
+/** Of the time, so much at most passes in looks, however big the project is. */
+const SHARE = 1 / 30;
+const LEAST_PAUSE_MS = 2000;
+
+interface Wait {
+  isFree: () => Promise<boolean>;
+}
+
+interface Ports {
+  /** Otherwise nobody looks until the mission goes on. */
+  isAtWork: (missionId: string) => boolean;
+  freed: (missionId: string) => void;
+}
+
+export class CheckoutWatch {
+  readonly #ports: Ports;
+  readonly #waits = new Map<string, Wait>();
+
+  constructor(ports: Ports) {
+    this.#ports = ports;
+  }
+
+  isAwaited(missionId: string): boolean {
+    return this.#waits.has(missionId);
+  }
+
+  begin(missionId: string, isFree: Wait['isFree']): void {
+    const wait = { isFree };
+    this.#waits.set(missionId, wait);
+    this.#lookIn(LEAST_PAUSE_MS, missionId, wait);
+  }
+
+  /** After a pause. */
+  goOn(missionId: string): void {
+    const wait = this.#waits.get(missionId);
+    if (wait) this.begin(missionId, wait.isFree);
+  }
+
+  end(missionId: string): void {
+    this.#waits.delete(missionId);
+  }
+
+  #lookIn(pauseMs: number, missionId: string, wait: Wait): void {
+    const isCurrent = () => this.#waits.get(missionId) === wait;
+    const look = async () => {
+      if (!isCurrent() || !this.#ports.isAtWork(missionId)) return;
+      const begunAt = performance.now();
+      const isFree = await wait.isFree().catch(() => false); // the project may be gone for the moment
+      if (!isCurrent()) return;
+      if (!isFree) {
+        const pause = Math.max(LEAST_PAUSE_MS, (performance.now() - begunAt) / SHARE);
+        return this.#lookIn(pause, missionId, wait);
+      }
+      this.end(missionId);
+      this.#ports.freed(missionId);
+    };
+    setTimeout(() => void look(), pauseMs).unref();
+  }
+}
