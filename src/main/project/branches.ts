@@ -117,9 +117,10 @@ export class Branches {
     return (await this.git('config', '--get', key).catch(() => '')).slice(0, -1);
   }
 
-  /** Uncommitted work in a folder, without our own files. */
-  protected changesIn(folder: string, options?: GitOptions): Promise<FileChange[]> {
-    return gitChanges(folder, [':/', ':(top,exclude,glob)**/.evu/**'], options);
+  /** Uncommitted work in a folder, without our own files. What lies untracked in a submodule is in no merge's way. */
+  protected async changesIn(folder: string, options?: GitOptions): Promise<FileChange[]> {
+    const changes = await gitChanges(folder, [':/', ':(top,exclude,glob)**/.evu/**'], options);
+    return changes.filter(({ hasLeftovers }) => !hasLeftovers);
   }
 
   /** The list of what stays out of git in this checkout alone. */

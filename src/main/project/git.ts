@@ -6,6 +6,8 @@ import { forgetGroup, killTree, trackGroup } from '../common/processGroup.ts';
  * And an ordinary clone can hold a bare repository in a subfolder, with settings that nobody has looked at.
  */
 const SAFE_SETTINGS = ['-c', 'core.fsmonitor=false', '-c', 'safe.bareRepository=explicit'];
+/** Else git replaces untracked files in submodules without a word when it switches branches. */
+const ONE_REPOSITORY = ['-c', 'submodule.recurse=false'];
 
 export interface GitOptions {
   /** Ends git with its hooks and helpers; the call then fails with the signal's reason. */
@@ -41,7 +43,7 @@ export const runGit = (folder: string, args: readonly string[], options: GitOpti
     const signal = AbortSignal.any([options.signal, tooLate, tooMuch.signal].filter((one) => one !== undefined));
     signal.throwIfAborted();
     // Git enters the folder itself: as our `cwd`, a missing one would read as a missing git.
-    const child = spawn('git', ['-C', folder, ...SAFE_SETTINGS, ...args], {
+    const child = spawn('git', ['-C', folder, ...SAFE_SETTINGS, ...ONE_REPOSITORY, ...args], {
       env: { ...process.env, ...options.env, GIT_TERMINAL_PROMPT: '0', LANGUAGE: 'en' }, // models read what it says
       stdio: 'pipe',
       detached: process.platform !== 'win32',
@@ -148,6 +150,9 @@ export interface FileChange {
   path: string;
   isUntracked: boolean;
   isConflicted: boolean;
+  isSubmodule: boolean;
+  /** A submodule in which nothing has changed, but files lie that it does not track, such as those of a build. */
+  hasLeftovers: boolean;
 }
 
 /** Where the path begins in a line of the status, by the line's kind. */
@@ -163,13 +168,15 @@ export const gitChanges = async (
   const output = await runGit(folder, ['--no-optional-locks', ...STATUS, '--', ...paths], options);
   for (const entry of output.split('\0')) {
     const fields = entry.split(' ');
-    const [kind = ''] = fields;
+    const [kind = '', state = '', submodule = ''] = fields;
     if (!PATH_AT[kind]) continue;
     const path = fields.slice(PATH_AT[kind]).join(' ');
     changes.set(path, {
       path,
       isUntracked: kind === '?',
       isConflicted: kind === 'u',
+      isSubmodule: kind === '1' && submodule.startsWith('S'),
+      hasLeftovers: kind === '1' && state === '.M' && submodule === 'S..U',
     });
   }
   return [...changes.values()];

@@ -59,7 +59,8 @@ export const alignSubmodules = async (
         continue;
       }
       await fetching;
-      await git(here, 'checkout', '--detach', commit);
+      // Else git replaces files that it ignores, as an `.env`, without a word.
+      await git(here, 'checkout', '--no-overwrite-ignore', '--detach', commit);
     }
     const within = { source: there, before: isUsers ? [present] : [], fills: () => isWanted };
     kept.push(...(await alignSubmodules(here, within, signal)).map((each) => join(path, each)));

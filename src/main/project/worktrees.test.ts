@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { runGit } from './git.ts';
@@ -206,6 +206,29 @@ test.each(['false', 'true'])(
     expect(git('-C', join(root, 'lib'), 'log', '-1', '--format=%s') + git('status', '--porcelain')).toBe('Newest\n');
   },
 );
+
+test.each(['untracked', 'ignored'])('%s files in a submodule keep no merge back, and stay', async (kind) => {
+  const { root, git, commit, write } = testRepository();
+  git('-c', 'protocol.file.allow=always', 'submodule', 'add', '-q', testRepository().root, 'lib');
+  git('commit', '-qm', 'Add a library');
+  git('branch', 'release');
+  git('-C', 'lib', 'config', 'user.name', 'Dev');
+  git('-C', 'lib', 'config', 'user.email', 'dev@example.com');
+  commit('built.js', 'the project has one by now', join(root, 'lib'));
+  git('commit', '-qam', 'Move the library');
+  git('checkout', '-q', '--recurse-submodules', 'release');
+  git('config', 'submodule.recurse', 'true'); // git itself would replace the file
+  write('lib/built.js', "the user's");
+  if (kind === 'ignored') write('.git/modules/lib/info/exclude', 'built.js');
+
+  const { path } = await new WorktreeService(root).create('mission/a', 'main');
+  commit('page.html', 'page', path);
+  writeFileSync(join(path, 'lib/new.js'), "the executor's");
+  const { ok, message } = await new MergeService(root).merge('mission/a', 'main');
+  expect([ok, existsSync(join(root, 'page.html'))]).toEqual([true, true]);
+  expect(message).toMatch(/would be overwritten by checkout:\s+built\.js.*untracked files in the submodules lib\./s);
+  expect(readFileSync(join(root, 'lib/built.js'), 'utf8')).toBe("the user's");
+});
 
 test('a merge leaves a submodule where the user keeps it', async () => {
   const { root, git, commit } = testRepository();

@@ -2,7 +2,7 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { asPattern, assertSafeGitRef, begunAtKey, BRANCHES, Branches } from '../branches.ts';
-import { git, runGit } from '../git.ts';
+import { git, gitChanges, runGit } from '../git.ts';
 import { explainFailure } from './explainFailure.ts';
 import { inTheWay, someOf } from './inTheWay.ts';
 import {
@@ -110,7 +110,7 @@ export class MergeService extends Branches {
         before: [commitBefore, ours],
         fills: (path) => added.includes(path),
       });
-      const warnings = [submodules, await this.#ignoredWork(folder, top)];
+      const warnings = [submodules, await this.#ignoredWork(folder, top), await this.#strayInSubmodules(folder, top)];
       return result(true, [`${from} → ${target}`, ...warnings.filter(Boolean)].join('. '));
     });
   }
@@ -268,6 +268,18 @@ export class MergeService extends Branches {
     return (
       `Not merged, as the project's git ignores them: ${someOf(paths)}. If source code of the work is among these, have the executor add ` +
       `that, and no file with keys, in ${folder} with "git add -f", commit, and merge again`
+    );
+  }
+
+  /** The same for files in submodules: an executor commits those on their own, or forgets it. */
+  async #strayInSubmodules(folder: string, top: string): Promise<string | null> {
+    if (folder === top) return null;
+    const changes = await gitChanges(folder).catch(() => []); // it may be gone
+    const paths = changes.filter(({ hasLeftovers }) => hasLeftovers).map(({ path }) => path);
+    if (paths.length === 0) return null;
+    return (
+      `Not merged, as they are committed nowhere: untracked files in the submodules ${someOf(paths)}. If source code of the ` +
+      `work is among these, have the executor commit it in there, then the submodule in ${folder}, and merge again`
     );
   }
 

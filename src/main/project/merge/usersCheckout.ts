@@ -63,6 +63,9 @@ export class UsersCheckout extends Branches {
       changes.some(({ isUntracked }) => isUntracked)
         ? `What is to stay untracked, they can list in ${await this.excludeFile()}.`
         : '',
+      changes.some(({ isSubmodule }) => isSubmodule)
+        ? 'For a submodule: changes within it are committed or stashed there, and "git submodule update" brings it to the recorded commit.'
+        : '',
       WILL_HEAR,
     ]
       .filter(Boolean)
