@@ -17,6 +17,10 @@ export const say = sentences({
     pt: 'O executor {{paneLabel}} precisa de uma decisão: {{what}}',
   },
   stuckSpoken: { en: 'The executor {{paneLabel}} is stuck: {{what}}', pt: 'O executor {{paneLabel}} travou: {{what}}' },
+  branchSwitched: {
+    en: 'Your project has the branch "{{branch}}" checked out now, for a merge, and no longer "{{earlier}}". Your next commit lands there.',
+    pt: 'Seu projeto agora está no branch "{{branch}}", por causa de um merge, e não mais em "{{earlier}}". Seu próximo commit vai para lá.',
+  },
   withChoices: { en: '{{question}} Options: {{choices}}.', pt: '{{question}} Opções: {{choices}}.' },
   close: { en: 'Close', pt: 'Encerrar' },
   keepOpen: { en: 'Continue', pt: 'Continuar' },

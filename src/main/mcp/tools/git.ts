@@ -7,6 +7,7 @@ import { UsersCheckout } from '../../project/merge/usersCheckout.ts';
 import { WorktreeService } from '../../project/worktrees.ts';
 import type { ToolKit } from '../kit/index.ts';
 import { ToolRefusal } from '../kit/refusal.ts';
+import { say } from '../texts.ts';
 import { defineTool, fail, type ToolCallContext } from '../tool.ts';
 
 export const gitTools = ({ state, news, workspaceFor, missionIdFor, branchRefused }: ToolKit) => {
@@ -136,10 +137,14 @@ export const gitTools = ({ state, news, workspaceFor, missionIdFor, branchRefuse
               'When the user asks for that work as well, have an executor merge it into your own branch first.',
           );
         }
-        const merge = await new MergeService(folder, ctx.signal).merge(from, into);
-        if (merge.awaitsUser) awaitCheckout(ctx);
+        const { awaitsUser, switchedFrom, ...merge } = await new MergeService(folder, ctx.signal).merge(from, into);
+        if (awaitsUser) awaitCheckout(ctx);
         if (!merge.ok) return fail('MERGE_CONFLICT', merge.message);
         if (ctx.missionId !== null) news.merged(ctx.missionId);
+        if (switchedFrom) {
+          const notice = say('branchSwitched', { branch: merge.into, earlier: switchedFrom });
+          state.notify(notice, 'warn', { missionId: ctx.missionId });
+        }
         return merge;
       },
     }),

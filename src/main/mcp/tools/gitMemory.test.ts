@@ -10,9 +10,9 @@ import { projectMemoryTools, sharedMemoryTools } from './memory.ts';
 import { paneCreateTool } from './paneCreate.ts';
 
 test("a mission's branch is made, looked at and merged", async () => {
-  const { root, parent, commit, write } = testRepository();
+  const { root, parent, git, commit, write } = testRepository();
   const missions = [aMission()];
-  const { call } = testTools(gitTools, { workspaces: [aWorkspace({ path: root })], missions });
+  const { call, pushed } = testTools(gitTools, { workspaces: [aWorkspace({ path: root })], missions });
   const folder = join(parent, 'shop-worktrees', 'mission-page');
   const worktree = await call('git_worktree_create', { branch: 'mission/page' });
   expect(worktree).toEqual({ ok: true, branch: 'mission/page', path: folder, head: expect.any(String) });
@@ -30,6 +30,10 @@ test("a mission's branch is made, looked at and merged", async () => {
   commit('page.html', 'Hello', folder);
   expect((await call('git_diff', { ref: 'HEAD...mission/page' }))['diff']).toContain('page.html');
   expect(await merge()).toEqual({ ok: true, message: 'mission/page → main', into: 'main' });
+  expect(pushed('user:notify')).toEqual([]);
+  git('checkout', '-qb', 'idea');
+  expect(await call('git_merge', { from: 'mission/page', into: 'main' })).toMatchObject({ ok: true });
+  expect(pushed('user:notify')).toMatchObject([{ message: expect.stringMatching(/"main".*"idea"/) }]);
   expect(await call('git_diff', { ref: '-x' })).toMatchObject({ ok: true, diff: expect.stringMatching(/^failed to/) });
   expect(await call('git_worktree_create', { branch: '--force' })).toMatchObject({ code: 'WORKTREE_FAILED' });
 });

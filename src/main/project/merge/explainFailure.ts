@@ -1,3 +1,5 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
 import { someOf } from './inTheWay.ts';
 import { InTheWay, MergeRefusal } from './mergeBranch.ts';
 import { MergeConflict } from './plan.ts';
@@ -9,10 +11,12 @@ interface Merge {
   root: string;
   /** Where the branch is checked out. */
   folder: string;
+  /** Where the project keeps its hooks. */
+  hooks: string;
 }
 
 /** For the maestro: what has become of the merge, and what to do. */
-export const explainFailure = (error: Error, { from, target, root, folder }: Merge): string => {
+export const explainFailure = (error: Error, { from, target, root, folder, hooks }: Merge): string => {
   if (error instanceof MergeRefusal) return error.message;
   if (error instanceof MergeConflict) {
     // Git says to add it as it is. The other mission's commits may be nowhere but in the user's checkout, where the user may
@@ -36,5 +40,11 @@ export const explainFailure = (error: Error, { from, target, root, folder }: Mer
   }
   // Git names a way to complete the merge, and no more when a hook refuses it without a word.
   const said = error.message.replace(/^Not committing merge;.*\n?/m, '').trim() || 'A hook has refused the merge.';
-  return `${said}\nNothing was merged, and nothing is left to complete in ${root}.`;
+  const wantsOtherMessage = error.message.includes('Not committing merge;') && existsSync(join(hooks, 'commit-msg'));
+  const byHand = wantsOtherMessage
+    ? `\nIf that was the project's commit-msg hook, it does not accept the message "Merge branch '${from}'". Then ask the user ` +
+      `with ask_user to merge in ${root} themselves, with "${target}" checked out and a message that it accepts: ` +
+      `git merge --no-ff -m "MESSAGE" ${from}`
+    : '';
+  return `${said}\nNothing was merged, and nothing is left to complete in ${root}.${byHand}`;
 };

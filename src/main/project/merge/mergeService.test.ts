@@ -261,6 +261,17 @@ test('a failing checkout hook blocks no new worktree and no merge, but is not ta
     expect(await merges.merge('mission/a', elsewhere)).toMatchObject({ ok: false });
 });
 
+test('where a hook does not accept the message of a merge, the user can merge by hand', async () => {
+  const { root, git } = await withHook('commit-msg', 'grep -q "^SHOP-" "$1" || { echo "No ticket"; exit 1; }');
+  const merge = () => new MergeService(root).merge('mission/a');
+  const { ok, message } = await merge();
+  expect([ok, message]).toEqual([false, expect.stringMatching(/No ticket.*commit-msg hook/s)]);
+  const [, ...command] = message.slice(message.indexOf('git merge --no-ff')).replace('"MESSAGE"', 'SHOP-1').split(' ');
+  git(...command);
+  expect(existsSync(join(root, 'a.html'))).toBe(true);
+  expect(await merge()).toMatchObject({ ok: true });
+});
+
 test.each(['pre-merge-commit', 'commit-msg'])('a merge that hangs in %s is cancelled and undone', async (hook) => {
   const { parent, root, git } = await withHook(hook, 'echo $$ > ../next; mv ../next ../pid; exec sleep 600');
   const call = new AbortController();

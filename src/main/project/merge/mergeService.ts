@@ -1,6 +1,6 @@
 /** Merges the branches of missions, and tells what may be merged and what is merged already. */
 import { existsSync } from 'node:fs';
-import { join } from 'node:path';
+import { join, resolve } from 'node:path';
 import { asPattern, assertSafeGitRef, begunAtKey, BRANCHES, Branches } from '../branches.ts';
 import { git, gitChanges, runGit } from '../git.ts';
 import { explainFailure } from './explainFailure.ts';
@@ -34,6 +34,8 @@ interface MergeResult {
   into: string;
   /** It was refused for the user's sake, until `UsersCheckout.isFree`. */
   awaitsUser?: true;
+  /** What the user had checked out, when that is another branch now. */
+  switchedFrom?: string;
 }
 
 /** What agents and package managers put beside the work, and keys that no commit may have. */
@@ -75,7 +77,13 @@ export class MergeService extends Branches {
       const checkout = await checkoutOf(this.root);
       const { top } = checkout;
       const explain = async (error: Error) =>
-        explainFailure(error, { from, target, root: this.root, folder: await this.folderOf(from) });
+        explainFailure(error, {
+          from,
+          target,
+          root: this.root,
+          folder: await this.folderOf(from),
+          hooks: resolve(this.root, (await this.git('rev-parse', '--git-path', 'hooks')).slice(0, -1)),
+        });
       try {
         await undoUnfinishedMerge(checkout);
         // First what the agents can mend: whoever hears of the user's changes takes the branch for ready.
@@ -111,7 +119,8 @@ export class MergeService extends Branches {
         fills: (path) => added.includes(path),
       });
       const warnings = [submodules, await this.#ignoredWork(folder, top), await this.#strayInSubmodules(folder, top)];
-      return result(true, [`${from} → ${target}`, ...warnings.filter(Boolean)].join('. '));
+      const merged = result(true, [`${from} → ${target}`, ...warnings.filter(Boolean)].join('. '));
+      return target === before ? merged : { ...merged, switchedFrom: before };
     });
   }
 
