@@ -449,7 +449,7 @@ test('a mission from its brief to the merge, and the next one in the same projec
           args: { from: 'mission/next' },
           expect: {
             ok: false,
-            message: { $match: '^The working tree has 1 file\\(s\\) with uncommitted changes: README\\.md\\. ' },
+            message: { $match: '^The working tree has 1 file\\(s\\) \\(README\\.md\\) with uncommitted changes\\. ' },
           },
         },
         { say: 'Merged.' },

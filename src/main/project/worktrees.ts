@@ -15,12 +15,12 @@ import {
 } from './branches.ts';
 import { git, lookAtStatus, lookWithGit, runGit } from './git.ts';
 import { MergeService } from './merge/mergeService.ts';
-import { UsersCheckout } from './merge/usersCheckout.ts';
+import { type Obstacle, UsersCheckout } from './merge/usersCheckout.ts';
 
 type NewWorktree = Worktree & {
   cwd?: string; // where the project lies in it, when that is a subfolder of its repository
   warning?: string;
-  awaitsUser?: true; // no merge can begin before `UsersCheckout.isFree`
+  obstacle?: Obstacle; // to its merge
 };
 
 /** Whom a branch is made for. */
@@ -122,9 +122,9 @@ export class WorktreeService extends Branches {
         before: [],
         fills: () => true,
       });
-      const lack = await this.#lackOfUserWork();
-      const made = warned(worktree, submodules, await this.#staleness(worktree), lack);
-      return lack ? { ...made, awaitsUser: true } : made;
+      const obstacle = await new UsersCheckout(this.root).lackOfNewBranch();
+      const made = warned(worktree, submodules, await this.#staleness(worktree), obstacle?.message ?? null);
+      return obstacle ? { ...made, obstacle } : made;
     });
   }
 
@@ -251,12 +251,6 @@ export class WorktreeService extends Branches {
       `This branch is from earlier, and lacks ${missing} commit(s) that the project has by now. ` +
       `Have the first executor merge "${present}" into it in ${path} before any other work.`
     );
-  }
-
-  async #lackOfUserWork(): Promise<string | null> {
-    const checkout = new UsersCheckout(this.root);
-    if (!(await checkout.hasChanges())) return null;
-    return `This branch starts without what the user has not committed, so ask them now, and go on meanwhile. ${await checkout.obstacle()}`;
   }
 
   async diff(ref: string): Promise<string> {

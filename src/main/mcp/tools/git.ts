@@ -3,7 +3,7 @@ import { existsSync } from 'node:fs';
 import { MISSION_ENDED } from '@halvek/shared/domain/mission';
 import { z } from 'zod';
 import { MergeService } from '../../project/merge/mergeService.ts';
-import { UsersCheckout } from '../../project/merge/usersCheckout.ts';
+import { type Obstacle, UsersCheckout } from '../../project/merge/usersCheckout.ts';
 import { WorktreeService } from '../../project/worktrees.ts';
 import type { ToolKit } from '../kit/index.ts';
 import { ToolRefusal } from '../kit/refusal.ts';
@@ -21,9 +21,9 @@ export const gitTools = ({ state, news, workspaceFor, missionIdFor, branchRefuse
   };
   const worktrees = (ctx: ToolCallContext) => new WorktreeService(projectFolder(ctx), ctx.signal);
 
-  const awaitCheckout = (ctx: ToolCallContext) => {
+  const awaitUser = (ctx: ToolCallContext, obstacle: Obstacle) => {
     const { path } = workspaceFor(ctx);
-    if (ctx.missionId !== null) news.mergeWaits(ctx.missionId, () => new UsersCheckout(path).isFree());
+    if (ctx.missionId !== null) news.mergeWaits(ctx.missionId, () => new UsersCheckout(path).isSettled(obstacle));
   };
 
   const ownerOf = (mission: string) => {
@@ -72,13 +72,13 @@ export const gitTools = ({ state, news, workspaceFor, missionIdFor, branchRefuse
           );
         }
         try {
-          const { awaitsUser, ...worktree } = await service.create(
+          const { obstacle, ...worktree } = await service.create(
             branch,
             'HEAD',
             missionId ? ownerOf(missionId) : undefined,
           );
           if (missionId) state.missions.setMissionWorktree(missionId, worktree.branch);
-          if (awaitsUser) awaitCheckout(ctx);
+          if (obstacle) awaitUser(ctx, obstacle);
           return { ok: true, ...worktree };
         } catch (error) {
           return withoutBranch((error as Error).message);
@@ -137,8 +137,8 @@ export const gitTools = ({ state, news, workspaceFor, missionIdFor, branchRefuse
               'When the user asks for that work as well, have an executor merge it into your own branch first.',
           );
         }
-        const { awaitsUser, switchedFrom, ...merge } = await new MergeService(folder, ctx.signal).merge(from, into);
-        if (awaitsUser) awaitCheckout(ctx);
+        const { obstacle, switchedFrom, ...merge } = await new MergeService(folder, ctx.signal).merge(from, into);
+        if (obstacle) awaitUser(ctx, obstacle);
         if (!merge.ok) return fail('MERGE_CONFLICT', merge.message);
         if (ctx.missionId !== null) news.merged(ctx.missionId);
         if (switchedFrom) {

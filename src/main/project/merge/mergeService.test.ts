@@ -5,6 +5,7 @@ import { isRunning } from '../../../../test/support/isRunning.ts';
 import { testRepository } from '../testRepository.ts';
 import { WorktreeService } from '../worktrees.ts';
 import { MergeService } from './mergeService.ts';
+import { UsersCheckout } from './usersCheckout.ts';
 
 test('a merge brings the work, and never steps on that of the user or leaves some out', async () => {
   const { root, git, write, commit } = testRepository();
@@ -18,7 +19,7 @@ test('a merge brings the work, and never steps on that of the user or leaves som
   write('README.md', 'changed');
   write('notes.txt', 'new');
   expect((await worktrees.create('mission/b')).warning).toContain(
-    'has 2 file(s) with uncommitted changes: README.md, notes.txt.',
+    'starts without 2 file(s) (README.md, notes.txt) that',
   );
   // Who hears of the user's changes takes the branch for ready.
   expect(await merge()).toMatchObject({ ok: false, message: expect.stringContaining(`${path} has 1 file(s)`) });
@@ -29,10 +30,17 @@ test('a merge brings the work, and never steps on that of the user or leaves som
   const before = git('rev-parse', 'main');
   expect(await merge()).toMatchObject({
     ok: false,
-    message: expect.stringContaining('has 2 file(s) with uncommitted'),
+    message: expect.stringContaining('has 2 file(s) (README.md, notes.txt) with uncommitted'),
   });
   expect(git('rev-parse', 'main')).toBe(before);
+  const { obstacle } = await merge();
+  const isSettled = () => new UsersCheckout(root).isSettled(obstacle!);
   git('checkout', 'README.md');
+  expect(await isSettled()).toBe(false);
+  write('.gitignore', 'notes.txt');
+  expect(await isSettled()).toBe(true); // of the new file, the next merge tells
+  expect(await merge()).toMatchObject({ obstacle: { files: ['.gitignore'] } });
+  rmSync(join(root, '.gitignore'));
   rmSync(join(root, 'notes.txt'));
 
   write('.evu/memory/PROJECT.md', 'ours');
@@ -188,6 +196,24 @@ test.each([
     message: expect.stringContaining(`in the middle of ${what}`),
   });
   expect(git('status') + git('rev-parse', 'main')).toBe(before);
+});
+
+test.each([
+  ['merge', 'idea'],
+  ['stash', 'pop'],
+])('amid conflicts of a %s of their own, the user is not told to stash, which git refuses', async (...command) => {
+  const { root, git, write, commit } = testRepository();
+  commit('a.html', 'a', (await new WorktreeService(root).create('mission/a')).path);
+  git('checkout', '-qb', 'idea');
+  commit('README.md', 'idea');
+  git('checkout', '-q', 'main');
+  write('README.md', 'stashed');
+  git('stash');
+  commit('README.md', 'second');
+  expect(() => git(...command)).toThrow('Command failed');
+  const { ok, message } = await new MergeService(root).merge('mission/a');
+  expect([ok, message]).toEqual([false, expect.stringMatching(/in the middle of a merge|resolve the conflicts/)]);
+  expect(message).not.toContain('stash');
 });
 
 test('a merge leaves no commit of the user behind that is on no branch', async () => {

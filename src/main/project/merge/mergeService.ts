@@ -26,14 +26,14 @@ import {
 } from './plan.ts';
 import { droppedBase, revertOfMerge } from './takenBack.ts';
 import { undoMerge } from './undo.ts';
-import { UsersCheckout } from './usersCheckout.ts';
+import { type Obstacle, UsersCheckout } from './usersCheckout.ts';
 
 interface MergeResult {
   ok: boolean;
   message: string;
   into: string;
-  /** It was refused for the user's sake, until `UsersCheckout.isFree`. */
-  awaitsUser?: true;
+  /** Why it was refused, when that is for the user to settle. */
+  obstacle?: Obstacle;
   /** What the user had checked out, when that is another branch now. */
   switchedFrom?: string;
 }
@@ -92,7 +92,7 @@ export class MergeService extends Branches {
         return result(false, await explain(error as Error));
       }
       const obstacle = await new UsersCheckout(this.root).obstacle();
-      if (obstacle) return { ...result(false, obstacle), awaitsUser: true };
+      if (obstacle) return { ...result(false, obstacle.message), obstacle };
 
       const before = await this.checkedOut();
       const commitBefore = (await this.git('rev-parse', 'HEAD')).trim();

@@ -21,45 +21,77 @@ const HOW_TO_STASH = `To stash: git stash push -u -- ':/' ':(top,exclude,glob)**
 /** Whoever refuses a merge for the user's sake has the checkout watched (`CheckoutWatch`). */
 const WILL_HEAR = 'The app tells you once that is done, so end your turn when nothing else is left to do.';
 
+/** Of a longer list of changes, most were there before. */
 const MOST_READ = 100_000;
+
+const listOf = (changes: readonly FileChange[]) =>
+  `${changes.length} file(s) (${someOf(changes.map(({ path }) => path))})`;
+/** After a stash that did not fit, git keeps no other mark. */
+const isConflicted = (change: FileChange) => change.isConflicted;
+const wanted = (changes: readonly FileChange[]) =>
+  changes.some(isConflicted) ? 'resolve the conflicts in these and commit them' : 'commit or stash these';
+
+/** What the user has to settle before a merge. */
+export interface Obstacle {
+  /** For the maestro: what it is, and how it ends. */
+  message: string;
+  /** What the user is asked to commit or put away; empty when it is something else. */
+  files: string[];
+}
 
 /** Lives for one call; the repository is its only state. */
 export class UsersCheckout extends Branches {
-  async hasChanges(): Promise<boolean> {
-    return (await this.changesIn(this.root)).length > 0;
+  /** What of the user's keeps every merge from beginning. `null`: nothing does. */
+  async obstacle(): Promise<Obstacle | null> {
+    const unfinished = await this.#unfinishedOperation();
+    if (unfinished) return unfinished; // its changes can't be stashed
+    const changes = await this.changesIn(this.root);
+    if (changes.length > 0) {
+      const message =
+        `The working tree has ${listOf(changes)} with uncommitted changes. I will not merge over the user's work: ask them ` +
+        `with ask_user to ${wanted(changes)}, then try again. ${await this.#ways(changes)}`;
+      return { message, files: changes.map(({ path }) => path) };
+    }
+    if (!(await this.git('rev-list', '-1', 'HEAD', '--not', '--branches', '--tags', '--remotes', '--'))) return null;
+    const message =
+      'The user has commits checked out that are on no branch, and the merge would leave them behind: ' +
+      `ask them with ask_user to make a branch for them, then try again. ${WILL_HEAR}`;
+    return { message, files: [] };
   }
 
-  /** What of the user's keeps every merge from beginning, and how it ends, for the maestro. `null`: nothing does. */
-  async obstacle(): Promise<string | null> {
+  /**
+   * Whether the user has done what they were asked. There may be other files by then, such as a new `.gitignore`: of these,
+   * the next merge tells.
+   */
+  async isSettled({ files }: Pick<Obstacle, 'files'>): Promise<boolean> {
+    if (files.length === 0) return (await this.obstacle()) === null;
+    const changes = await this.changesIn(this.root, { maxOutput: MOST_READ }).catch(() => null);
+    return changes !== null && !changes.some(({ path }) => files.includes(path));
+  }
+
+  /** What a branch lacks that is made now. Asked at once, the user has until its merge to commit that. */
+  async lackOfNewBranch(): Promise<Obstacle | null> {
+    const changes = await this.changesIn(this.root);
+    if (changes.length === 0) return null;
+    const unfinished = await this.#unfinishedOperation();
+    if (unfinished) return unfinished;
+    const message =
+      `This branch starts without ${listOf(changes)} that the user has not committed. Until they are, nothing can be merged: ` +
+      `ask the user now, with ask_user, to ${wanted(changes)}, and go on with the work meanwhile. ${await this.#ways(changes)}`;
+    return { message, files: changes.map(({ path }) => path) };
+  }
+
+  async #unfinishedOperation(): Promise<Obstacle | null> {
     const gitFolder = resolve(this.root, (await this.git('rev-parse', '--git-dir')).slice(0, -1));
     const operation = Object.entries(OPERATIONS).find(([mark]) => existsSync(join(gitFolder, mark)))?.[1];
-    // First, as its changes can't be stashed.
-    if (operation) {
-      return `The user is in the middle of ${operation}: ask them with ask_user to finish it, then try again. ${WILL_HEAR}`;
-    }
-    const changes = await this.changesIn(this.root);
-    if (changes.length > 0) return this.#remedy(changes);
-    if (!(await this.git('rev-list', '-1', 'HEAD', '--not', '--branches', '--tags', '--remotes', '--'))) return null;
-    return (
-      'The user has commits checked out that are on no branch, and the merge would leave them behind: ' +
-      `ask them with ask_user to make a branch for them, then try again. ${WILL_HEAR}`
-    );
+    if (!operation) return null;
+    const message = `The user is in the middle of ${operation}: ask them with ask_user to finish it, then try again. ${WILL_HEAR}`;
+    return { message, files: [] };
   }
 
-  /** The same for who asks again and again: one look by git while files are changed, and no long list of thousands. */
-  async isFree(): Promise<boolean> {
-    const changes = await this.changesIn(this.root, { maxOutput: MOST_READ }).catch(() => null);
-    return changes?.length === 0 && (await this.obstacle()) === null;
-  }
-
-  async #remedy(changes: readonly FileChange[]): Promise<string> {
-    const paths = someOf(changes.map(({ path }) => path));
-    const conflicted = changes.filter(({ isConflicted }) => isConflicted); // of a stash, git keeps no other mark
-    const wanted = conflicted.length > 0 ? 'resolve the conflicts in these and commit them' : 'commit or stash them';
+  async #ways(changes: readonly FileChange[]): Promise<string> {
     return [
-      `The working tree has ${changes.length} file(s) with uncommitted changes: ${paths}. I will not merge over the user's ` +
-        `work: ask them with ask_user to ${wanted}, then try again.`,
-      conflicted.length > 0 ? '' : HOW_TO_STASH,
+      changes.some(isConflicted) ? '' : HOW_TO_STASH,
       changes.some(({ isUntracked }) => isUntracked)
         ? `What is to stay untracked, they can list in ${await this.excludeFile()}.`
         : '',

@@ -5,13 +5,13 @@ const SHARE = 1 / 30;
 const LEAST_PAUSE_MS = 2000;
 
 interface Wait {
-  isFree: () => Promise<boolean>;
+  isSettled: () => Promise<boolean>;
 }
 
 interface Ports {
   /** Otherwise nobody looks until the mission goes on. */
   isAtWork: (missionId: string) => boolean;
-  freed: (missionId: string) => void;
+  settled: (missionId: string) => void;
 }
 
 export class CheckoutWatch {
@@ -26,8 +26,8 @@ export class CheckoutWatch {
     return this.#waits.has(missionId);
   }
 
-  begin(missionId: string, isFree: Wait['isFree']): void {
-    const wait = { isFree };
+  begin(missionId: string, isSettled: Wait['isSettled']): void {
+    const wait = { isSettled };
     this.#waits.set(missionId, wait);
     this.#lookIn(LEAST_PAUSE_MS, missionId, wait);
   }
@@ -35,7 +35,7 @@ export class CheckoutWatch {
   /** After a pause. */
   goOn(missionId: string): void {
     const wait = this.#waits.get(missionId);
-    if (wait) this.begin(missionId, wait.isFree);
+    if (wait) this.begin(missionId, wait.isSettled);
   }
 
   end(missionId: string): void {
@@ -47,14 +47,14 @@ export class CheckoutWatch {
     const look = async () => {
       if (!isCurrent() || !this.#ports.isAtWork(missionId)) return;
       const begunAt = performance.now();
-      const isFree = await wait.isFree().catch(() => false); // the project may be gone for the moment
+      const isSettled = await wait.isSettled().catch(() => false); // the project may be gone for the moment
       if (!isCurrent()) return;
-      if (!isFree) {
+      if (!isSettled) {
         const pause = Math.max(LEAST_PAUSE_MS, (performance.now() - begunAt) / SHARE);
         return this.#lookIn(pause, missionId, wait);
       }
       this.end(missionId);
-      this.#ports.freed(missionId);
+      this.#ports.settled(missionId);
     };
     setTimeout(() => void look(), pauseMs).unref();
   }

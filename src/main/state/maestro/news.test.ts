@@ -79,25 +79,25 @@ test('a question that the person answers in the pane itself is closed, and the m
 test('once the user has committed as they were asked, the question is closed and the merge goes on', async () => {
   const { state, hears } = await resting();
   const { news } = state.maestros;
-  const isFree = vi.fn<() => Promise<boolean>>().mockResolvedValue(false);
-  news.mergeWaits('m1', isFree);
+  const isSettled = vi.fn<() => Promise<boolean>>().mockResolvedValue(false);
+  news.mergeWaits('m1', isSettled);
   state.missions.userAsked('m1', 'Will you commit notes.txt?');
   expect(await hears(() => {})).toBe('');
-  isFree.mockResolvedValue(true);
+  isSettled.mockResolvedValue(true);
   expect(await hears(() => vi.advanceTimersByTimeAsync(3000))).toMatch(
     /call it as soon.*"Will you commit notes.txt\?"/s,
   );
   expect(state.missions.awaitsUser('m1')).toBe(false);
 
   // The answer may be quicker than the look, and a pause may come between.
-  news.mergeWaits('m1', isFree);
+  news.mergeWaits('m1', isSettled);
   news.merged('m1');
   expect(await hears(() => vi.advanceTimersByTimeAsync(3000))).toBe('');
-  isFree.mockClear();
-  news.mergeWaits('m1', isFree);
+  isSettled.mockClear();
+  news.mergeWaits('m1', isSettled);
   state.missions.pauseMission('m1');
   await vi.advanceTimersByTimeAsync(60_000);
-  expect(isFree).not.toHaveBeenCalled();
+  expect(isSettled).not.toHaveBeenCalled();
   await state.missions.resumeMission('m1');
   await vi.advanceTimersByTimeAsync(3000);
   expect(news.take('m1')).toContain('call it as soon');

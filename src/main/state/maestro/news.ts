@@ -19,8 +19,8 @@ const HAPPENED: Record<Exclude<Standing, 'works'>, string> = {
 /** Stands among the panes that ask: the maestro asks the user to commit their files for its sake. */
 const CHECKOUT = 'checkout';
 const FREED =
-  'The user has no uncommitted changes any more, and nothing else of theirs keeps git_merge from merging: call it as soon ' +
-  'as the work is ready. If that needs what they have committed, have an executor merge it into your branch first.';
+  'The user has settled what kept git_merge from merging: call it as soon as the work is ready. If that needs what they ' +
+  'have committed, have an executor merge it into your branch first.';
 
 export const createMaestroNews = ({ state, store }: StateContext<Uses>) => {
   const told = new Map<string, string>();
@@ -105,7 +105,7 @@ export const createMaestroNews = ({ state, store }: StateContext<Uses>) => {
 
   const checkouts = new CheckoutWatch({
     isAtWork: (missionId) => isOpen(state.missions.findMission(missionId)),
-    freed(missionId) {
+    settled(missionId) {
       freed.add(missionId);
       asksNoMore(CHECKOUT, missionId);
       state.maestros.heed(missionId);
@@ -164,7 +164,7 @@ export const createMaestroNews = ({ state, store }: StateContext<Uses>) => {
     wasSent: (cardId: string, paneId: string | null) => paneId !== null && sentTo.get(cardId) === paneId,
 
     /** A merge can't begin for the user's sake: the maestro hears when it can. */
-    mergeWaits: (missionId: string, isFree: () => Promise<boolean>) => checkouts.begin(missionId, isFree),
+    mergeWaits: (missionId: string, isSettled: () => Promise<boolean>) => checkouts.begin(missionId, isSettled),
     merged(missionId: string) {
       checkouts.end(missionId);
       freed.delete(missionId);
