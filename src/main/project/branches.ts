@@ -2,7 +2,7 @@
 import { appendFile, mkdir, readFile } from 'node:fs/promises';
 import { dirname, join, normalize, resolve } from 'node:path';
 import { inTurn } from '../common/inTurn.ts';
-import { type FileChange, git, gitChanges, type GitError, type GitOptions } from './git.ts';
+import { type FileChange, git, gitChanges, type GitError } from './git.ts';
 import { type Alignment, alignSubmodules } from './submodules.ts';
 
 export type Worktree = { branch: string; path: string; head: string };
@@ -118,8 +118,8 @@ export class Branches {
   }
 
   /** Uncommitted work in a folder, without our own files. What lies untracked in a submodule is in no merge's way. */
-  protected async changesIn(folder: string, options?: GitOptions): Promise<FileChange[]> {
-    const changes = await gitChanges(folder, [':/', ':(top,exclude,glob)**/.evu/**'], options);
+  protected async changesIn(folder: string, paths: readonly string[] = [':/']): Promise<FileChange[]> {
+    const changes = await gitChanges(folder, ...paths, ':(top,exclude,glob)**/.evu/**');
     return changes.filter(({ hasLeftovers }) => !hasLeftovers);
   }
 

@@ -9,7 +9,7 @@ const SAFE_SETTINGS = ['-c', 'core.fsmonitor=false', '-c', 'safe.bareRepository=
 /** Else git replaces untracked files in submodules without a word when it switches branches. */
 const ONE_REPOSITORY = ['-c', 'submodule.recurse=false'];
 
-export interface GitOptions {
+interface GitOptions {
   /** Ends git with its hooks and helpers; the call then fails with the signal's reason. */
   signal?: AbortSignal | undefined;
   timeoutMs?: number;
@@ -159,13 +159,9 @@ export interface FileChange {
 const PATH_AT: Record<string, number> = { '1': 8, u: 10, '?': 1 };
 
 /** Each changed path once. */
-export const gitChanges = async (
-  folder: string,
-  paths: readonly string[] = [],
-  options?: GitOptions,
-): Promise<FileChange[]> => {
+export const gitChanges = async (folder: string, ...paths: string[]): Promise<FileChange[]> => {
   const changes = new Map<string, FileChange>();
-  const output = await runGit(folder, ['--no-optional-locks', ...STATUS, '--', ...paths], options);
+  const output = await git(folder, '--no-optional-locks', ...STATUS, '--', ...paths);
   for (const entry of output.split('\0')) {
     const fields = entry.split(' ');
     const [kind = '', state = '', submodule = ''] = fields;

@@ -21,8 +21,8 @@ const HOW_TO_STASH = `To stash: git stash push -u -- ':/' ':(top,exclude,glob)**
 /** Whoever refuses a merge for the user's sake has the checkout watched (`CheckoutWatch`). */
 const WILL_HEAR = 'The app tells you once that is done, so end your turn when nothing else is left to do.';
 
-/** Of a longer list of changes, most were there before. */
-const MOST_READ = 100_000;
+/** Who has settled these has settled the others too. A command line has an end. */
+const MOST_LOOKED_AT = 100;
 
 const listOf = (changes: readonly FileChange[]) =>
   `${changes.length} file(s) (${someOf(changes.map(({ path }) => path))})`;
@@ -43,8 +43,11 @@ export interface Obstacle {
 export class UsersCheckout extends Branches {
   /** What of the user's keeps every merge from beginning. `null`: nothing does. */
   async obstacle(): Promise<Obstacle | null> {
-    const unfinished = await this.#unfinishedOperation();
-    if (unfinished) return unfinished; // its changes can't be stashed
+    const operation = await this.#unfinishedOperation();
+    if (operation) {
+      const message = `The user is in the middle of ${operation}: ask them with ask_user to finish it, then try again. ${WILL_HEAR}`;
+      return { message, files: [] }; // its changes can't be stashed
+    }
     const changes = await this.changesIn(this.root);
     if (changes.length > 0) {
       const message =
@@ -52,7 +55,7 @@ export class UsersCheckout extends Branches {
         `with ask_user to ${wanted(changes)}, then try again. ${await this.#ways(changes)}`;
       return { message, files: changes.map(({ path }) => path) };
     }
-    if (!(await this.git('rev-list', '-1', 'HEAD', '--not', '--branches', '--tags', '--remotes', '--'))) return null;
+    if (!(await this.#hasStrayCommits())) return null;
     const message =
       'The user has commits checked out that are on no branch, and the merge would leave them behind: ' +
       `ask them with ask_user to make a branch for them, then try again. ${WILL_HEAR}`;
@@ -64,29 +67,31 @@ export class UsersCheckout extends Branches {
    * the next merge tells.
    */
   async isSettled({ files }: Pick<Obstacle, 'files'>): Promise<boolean> {
-    if (files.length === 0) return (await this.obstacle()) === null;
-    const changes = await this.changesIn(this.root, { maxOutput: MOST_READ }).catch(() => null);
-    return changes !== null && !changes.some(({ path }) => files.includes(path));
+    if (await this.#unfinishedOperation()) return false; // it may have put the files aside for its own time
+    if (files.length === 0) return !(await this.#hasStrayCommits());
+    const asked = files.slice(0, MOST_LOOKED_AT).map((path) => `:(top,literal)${path}`);
+    return (await this.changesIn(this.root, asked)).length === 0;
   }
 
   /** What a branch lacks that is made now. Asked at once, the user has until its merge to commit that. */
   async lackOfNewBranch(): Promise<Obstacle | null> {
     const changes = await this.changesIn(this.root);
     if (changes.length === 0) return null;
-    const unfinished = await this.#unfinishedOperation();
-    if (unfinished) return unfinished;
+    const operation = await this.#unfinishedOperation();
     const message =
       `This branch starts without ${listOf(changes)} that the user has not committed. Until they are, nothing can be merged: ` +
-      `ask the user now, with ask_user, to ${wanted(changes)}, and go on with the work meanwhile. ${await this.#ways(changes)}`;
-    return { message, files: changes.map(({ path }) => path) };
+      `ask the user now, with ask_user, to ${operation ? `finish ${operation} that is under way` : wanted(changes)}, and go on ` +
+      `with the work meanwhile. ${operation ? WILL_HEAR : await this.#ways(changes)}`;
+    return { message, files: operation ? [] : changes.map(({ path }) => path) };
   }
 
-  async #unfinishedOperation(): Promise<Obstacle | null> {
+  async #unfinishedOperation(): Promise<string | undefined> {
     const gitFolder = resolve(this.root, (await this.git('rev-parse', '--git-dir')).slice(0, -1));
-    const operation = Object.entries(OPERATIONS).find(([mark]) => existsSync(join(gitFolder, mark)))?.[1];
-    if (!operation) return null;
-    const message = `The user is in the middle of ${operation}: ask them with ask_user to finish it, then try again. ${WILL_HEAR}`;
-    return { message, files: [] };
+    return Object.entries(OPERATIONS).find(([mark]) => existsSync(join(gitFolder, mark)))?.[1];
+  }
+
+  async #hasStrayCommits(): Promise<boolean> {
+    return (await this.git('rev-list', '-1', 'HEAD', '--not', '--branches', '--tags', '--remotes', '--')) !== '';
   }
 
   async #ways(changes: readonly FileChange[]): Promise<string> {

@@ -1,0 +1,43 @@
+import { expect, test } from 'vitest';
+import { testRepository } from '../testRepository.ts';
+import { UsersCheckout } from './usersCheckout.ts';
+
+/** What the user was asked, and whether they have done it. */
+const asked = async (root: string) => {
+  const checkout = new UsersCheckout(root);
+  const obstacle = (await checkout.obstacle())!;
+  return { ...obstacle, isSettled: () => checkout.isSettled(obstacle) };
+};
+
+test('who has only begun to commit has not done it', async () => {
+  const { root, git, write } = testRepository();
+  write('drafts/a.txt', 'a');
+  write('drafts/b.txt', 'b');
+  const { files, isSettled } = await asked(root);
+  expect(files).toEqual(['drafts/']);
+  git('add', 'drafts');
+  expect(await isSettled()).toBe(false);
+  const staged = await asked(root);
+  git('reset', '-q');
+  expect(await staged.isSettled()).toBe(false);
+  git('add', 'drafts');
+  git('commit', '-qm', 'Add drafts');
+  expect(await isSettled()).toBe(true);
+});
+
+test('a rebase puts their files aside only for its own time, and once it is over, others are no matter', async () => {
+  const { root, git, write, commit } = testRepository();
+  git('checkout', '-qb', 'idea');
+  commit('page.html', 'idea');
+  git('checkout', '-q', 'main');
+  commit('page.html', 'main');
+  write('README.md', 'changed');
+  const { isSettled } = await asked(root);
+  expect(() => git('rebase', '--autostash', 'idea')).toThrow('Command failed');
+  expect(await isSettled()).toBe(false);
+  const amid = await asked(root);
+  expect(amid.message).toContain('in the middle of a rebase');
+  git('rebase', '--abort');
+  expect(await amid.isSettled()).toBe(true);
+  expect(await isSettled()).toBe(false);
+});
