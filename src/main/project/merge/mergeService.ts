@@ -251,7 +251,8 @@ export class MergeService extends Branches {
       const paths = someOf(unfinished.map(({ path }) => path));
       return (
         `${folder} has ${unfinished.length} file(s) with uncommitted changes, which the merge would leave out: ${paths}. ` +
-        'Have the executor commit its work there (everything except .evu/), then try again.'
+        'Have the executor commit there what belongs to the work, each file by name and none in .evu/, and delete what ' +
+        'nobody needs, then try again.'
       );
     }
     const known = [branch, target].map((name) => (name.startsWith('refs/') ? name : `refs/heads/${name}`));
