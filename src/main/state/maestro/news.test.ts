@@ -103,6 +103,40 @@ test('once the user has committed as they were asked, the question is closed and
   expect(news.take('m1')).toContain('call it as soon');
 });
 
+test('a commit closes the question about it, also one asked too late, but none about something else', async () => {
+  const { state, maestro, hears } = await resting();
+  const { news } = state.maestros;
+  const isSettled = vi.fn<() => Promise<boolean>>().mockResolvedValue(false);
+  news.mergeWaits('m1', isSettled);
+  state.missions.userAsked('m1', 'Will you commit notes.txt?');
+  news.mergeWaits('m1', isSettled); // it need not ask again
+  state.missions.userAsked('m1', 'Which colour?');
+  isSettled.mockResolvedValue(true);
+  expect(await hears(() => vi.advanceTimersByTimeAsync(3000))).toContain('still open');
+  expect(state.missions.awaitsUser('m1')).toBe(true);
+
+  maestro.run.rests = false;
+  news.mergeWaits('m1', isSettled);
+  await vi.advanceTimersByTimeAsync(3000);
+  state.missions.userAsked('m1', 'Will you commit notes.txt?');
+  maestro.run.rests = true;
+  expect(await hears(() => state.maestros.heed('m1'))).toContain('closed: "Will you commit notes.txt?"');
+  expect(state.missions.awaitsUser('m1')).toBe(false);
+
+  news.mergeWaits('m1', isSettled);
+  expect(await hears(() => vi.advanceTimersByTimeAsync(3000))).toContain('call it as soon'); // before it has asked
+  state.missions.userAsked('m1', 'Which colour?');
+  news.merged('m1');
+  expect(state.missions.awaitsUser('m1')).toBe(true);
+
+  maestro.run.rests = false;
+  news.mergeWaits('m1', isSettled);
+  await vi.advanceTimersByTimeAsync(3000);
+  news.mergeWaits('m1', async () => false); // refused again before it has heard that
+  maestro.run.rests = true;
+  expect(await hears(() => state.maestros.heed('m1'))).toBe('');
+});
+
 test('a maestro that rests on a question from before a pause is shown as waiting', async () => {
   const { state, maestro, echo } = await resting();
   state.missions.userAsked('m1', 'Close?', { closes: true });

@@ -43,7 +43,9 @@ export const createMaestroNews = ({ state, store }: StateContext<Uses>) => {
   /** The person's own panes that have work from a maestro, which they have asked for, until it hears of its end. */
   const lentTo = new Map<string, string>();
 
-  /** Missions whose merge was refused for the user's sake, and may go on now. */
+  /** Missions whose merge was refused for the user's sake, until their maestro asks the user: its question is about that. */
+  const toAsk = new Set<string>();
+  /** Those that may go on now. */
   const freed = new Set<string>();
 
   const looksOf = (paneId: string) =>
@@ -107,7 +109,6 @@ export const createMaestroNews = ({ state, store }: StateContext<Uses>) => {
     isAtWork: (missionId) => isOpen(state.missions.findMission(missionId)),
     settled(missionId) {
       freed.add(missionId);
-      asksNoMore(CHECKOUT, missionId);
       state.maestros.heed(missionId);
     },
   });
@@ -164,10 +165,15 @@ export const createMaestroNews = ({ state, store }: StateContext<Uses>) => {
     wasSent: (cardId: string, paneId: string | null) => paneId !== null && sentTo.get(cardId) === paneId,
 
     /** A merge can't begin for the user's sake: the maestro hears when it can. */
-    mergeWaits: (missionId: string, isSettled: () => Promise<boolean>) => checkouts.begin(missionId, isSettled),
+    mergeWaits(missionId: string, isSettled: () => Promise<boolean>) {
+      const isAsked = passedOn.get(missionId)?.has(CHECKOUT) && state.missions.awaitsUser(missionId);
+      if (!isAsked) toAsk.add(missionId);
+      freed.delete(missionId);
+      checkouts.begin(missionId, isSettled);
+    },
     merged(missionId: string) {
       checkouts.end(missionId);
-      freed.delete(missionId);
+      for (const missions of [toAsk, freed]) missions.delete(missionId);
       asksNoMore(CHECKOUT, missionId);
     },
 
@@ -196,6 +202,10 @@ export const createMaestroNews = ({ state, store }: StateContext<Uses>) => {
       wokenFor.set(missionId, news);
       for (const { id } of closed) gone.delete(id);
       const isFreed = freed.delete(missionId);
+      if (isFreed) {
+        toAsk.delete(missionId);
+        asksNoMore(CHECKOUT, missionId);
+      }
       const isHeard = [...news].every((one) => before?.has(one));
       if (isHeard && !isFreed) return null;
       const happened = [
@@ -213,7 +223,9 @@ export const createMaestroNews = ({ state, store }: StateContext<Uses>) => {
           ...(isFreed ? [FREED] : []),
           ...(question === undefined
             ? []
-            : [`That is settled without an answer, so your question to the user is closed: "${question}"`]),
+            : [
+                `That is settled without an answer, so your question to the user is closed: "${question}" Ask again for whatever else it was about.`,
+              ]),
           ...(state.missions.awaitsUser(missionId)
             ? [
                 'Your question to the user is still open: do not repeat it, and end your turn when only its answer is missing.',
@@ -225,9 +237,9 @@ export const createMaestroNews = ({ state, store }: StateContext<Uses>) => {
 
     /** The maestro has asked the person. What it knows a pane to ask, it passes on. */
     userAsked(missionId: string, { closes }: { closes: boolean }) {
-      const asking = panesOf(missionId).filter(({ id }) => standing(id) === 'asks' && isKnown(id));
-      const askers = [...asking.map(({ id }) => id), ...(checkouts.isAwaited(missionId) ? [CHECKOUT] : [])];
-      passedOn.set(missionId, new Set(closes ? [] : askers));
+      const asking = panesOf(missionId).filter(({ id }) => !closes && standing(id) === 'asks' && isKnown(id));
+      const forMerge = !closes && toAsk.delete(missionId) ? [CHECKOUT] : [];
+      passedOn.set(missionId, new Set([...asking.map(({ id }) => id), ...forMerge]));
       withdrawn.delete(missionId); // it asks anew
     },
     /** The maestro answers the pane itself, so its question to the person may be about something else. */
