@@ -3,9 +3,13 @@
 /** Of the time, so much at most passes in looks, however big the project is. */
 const SHARE = 1 / 30;
 const LEAST_PAUSE_MS = 2000;
+/** Reached after five minutes: the user may be away for days, with the computer on its battery. */
+const USUAL_PAUSE_MS = 15_000;
+const PAUSE_GROWTH = 1 / 20;
 
 interface Wait {
   isSettled: () => Promise<boolean>;
+  since: number;
 }
 
 interface Ports {
@@ -22,12 +26,8 @@ export class CheckoutWatch {
     this.#ports = ports;
   }
 
-  isAwaited(missionId: string): boolean {
-    return this.#waits.has(missionId);
-  }
-
   begin(missionId: string, isSettled: Wait['isSettled']): void {
-    const wait = { isSettled };
+    const wait = { isSettled, since: performance.now() };
     this.#waits.set(missionId, wait);
     this.#lookIn(LEAST_PAUSE_MS, missionId, wait);
   }
@@ -50,8 +50,9 @@ export class CheckoutWatch {
       const isSettled = await wait.isSettled().catch(() => false); // the project may be gone for the moment
       if (!isCurrent()) return;
       if (!isSettled) {
-        const pause = Math.max(LEAST_PAUSE_MS, (performance.now() - begunAt) / SHARE);
-        return this.#lookIn(pause, missionId, wait);
+        const now = performance.now();
+        const patience = Math.min((now - wait.since) * PAUSE_GROWTH, USUAL_PAUSE_MS);
+        return this.#lookIn(Math.max(LEAST_PAUSE_MS, patience, (now - begunAt) / SHARE), missionId, wait);
       }
       this.end(missionId);
       this.#ports.settled(missionId);
