@@ -1,4 +1,5 @@
 /** What is known of a project's branches: where each is checked out, whose it is, and where it began. */
+import { lstatSync } from 'node:fs';
 import { appendFile, mkdir, readFile } from 'node:fs/promises';
 import { dirname, join, normalize, resolve } from 'node:path';
 import { inTurn } from '../common/inTurn.ts';
@@ -120,7 +121,8 @@ export class Branches {
   /** Uncommitted work in a folder, without our own files. What lies untracked in a submodule is in no merge's way. */
   protected async changesIn(folder: string, paths: readonly string[] = [':/']): Promise<FileChange[]> {
     const changes = await gitChanges(folder, ...paths, ':(top,exclude,glob)**/.evu/**');
-    return changes.filter(({ hasLeftovers }) => !hasLeftovers);
+    const top = (await git(folder, 'rev-parse', '--show-toplevel')).slice(0, -1);
+    return changes.filter(({ path, hasLeftovers }) => !hasLeftovers && !isLinkedCheckout(join(top, path)));
   }
 
   /** The list of what stays out of git in this checkout alone. */
@@ -165,6 +167,13 @@ export class Branches {
     return git(this.root, ...args);
   }
 }
+
+/**
+ * A submodule that a merge has removed, or that only another branch has: git leaves its folder, and puts it into no stash. Or a
+ * worktree that the user keeps in the project.
+ */
+const isLinkedCheckout = (path: string) =>
+  path.endsWith('/') && lstatSync(join(path, '.git'), { throwIfNoEntry: false })?.isFile();
 
 /** Whether the folder was made for a mission. */
 export const isOurs = (path: string) => dirname(path).endsWith('-worktrees');

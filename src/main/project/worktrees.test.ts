@@ -230,6 +230,24 @@ test.each(['untracked', 'ignored'])('%s files in a submodule keep no merge back,
   expect(readFileSync(join(root, 'lib/built.js'), 'utf8')).toBe("the user's");
 });
 
+test("a merge deletes no file of the user's with a submodule, and what it leaves of one blocks no later merge", async () => {
+  const { root, git, commit, write } = testRepository();
+  git('-c', 'protocol.file.allow=always', 'submodule', 'add', '-q', testRepository().root, 'lib');
+  git('commit', '-qm', 'Add a library');
+  write('lib/notes.txt', "the user's");
+  const { path } = await new WorktreeService(root).create('mission/a');
+  git('-C', path, 'rm', '-qf', 'lib');
+  commit('lib', 'It has moved.', path);
+  const merge = () => new MergeService(root).merge('mission/a');
+  expect(await merge()).toMatchObject({ ok: false, message: expect.stringContaining('would replace those: lib.') });
+  git('-C', path, 'rm', '-q', 'lib');
+  git('-C', path, 'commit', '-qm', 'Leave no file there');
+  expect(await merge()).toMatchObject({ ok: true });
+  expect(readFileSync(join(root, 'lib/notes.txt'), 'utf8')).toBe("the user's");
+  commit('page.html', 'page', path);
+  expect(await merge()).toMatchObject({ ok: true });
+});
+
 test('a merge leaves a submodule where the user keeps it', async () => {
   const { root, git, commit } = testRepository();
   git('-c', 'protocol.file.allow=always', 'submodule', 'add', '-q', testRepository().root, 'lib');

@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { lstat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { git, gitStatus } from '../git.ts';
@@ -36,11 +37,20 @@ export const inTheWay = async (top: string, changes: readonly Change[]): Promise
     if (place !== 'free') taken.add(place === 'folder' ? path : place.path);
   }
   const found: string[] = [];
+  for (const { path, before, after } of changes) {
+    // A file in place of a submodule: git deletes the folder with all that lies in it.
+    const isReplaced = before?.mode === SUBMODULE && after && after.mode !== SUBMODULE;
+    if (isReplaced && (await hasFilesOfItsOwn(join(top, path)))) found.push(path);
+  }
   for (let rest = [...taken]; rest.length > 0; rest = rest.slice(AT_ONCE)) {
     found.push(...(await ignoredAmong(top, rest.slice(0, AT_ONCE))));
   }
   return found;
 };
+
+/** Whether files lie in a submodule that git does not have. */
+const hasFilesOfItsOwn = async (submodule: string): Promise<boolean> =>
+  existsSync(join(submodule, '.git')) && (await git(submodule, 'ls-files', '--others', '--directory')) !== '';
 
 /** As a command line has an end. */
 const AT_ONCE = 500;
