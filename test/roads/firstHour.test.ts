@@ -106,3 +106,18 @@ test('a terminal that is smaller when the person comes back goes on with its out
   const now = await printed();
   await expect.poll(shown).toBeGreaterThan(now + 50);
 });
+
+test('the keyboard stays where one writes while buttons change how panes are shown', async () => {
+  const app = await openWorkbench(2);
+  onTestFinished(() => app.discard());
+  const [terminal, field] = ['.term', '.quick > input'].map((place) => `.pane-cell:last-child ${place}`);
+  for (const place of [terminal, field]) {
+    await app.click(place!);
+    for (const button of ['Maximize', 'History', 'Restore', 'Copy pane id', '1x1', '3x3']) {
+      await app.click(button);
+      await app.type(`${button[0]}`);
+    }
+  }
+  expect(await app.evaluate(`document.querySelector('${field}').value`)).toBe('MHRC13');
+  await expect.poll(() => app.evaluate(`document.querySelector('${terminal}').innerText`)).toMatch(/[#$]\sMHRC13\s/);
+});

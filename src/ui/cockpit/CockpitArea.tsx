@@ -6,6 +6,7 @@ import { MissionKanban } from './board/MissionKanban.tsx';
 import { MemoryPressureReadout } from './grid/MemoryPressureReadout.tsx';
 import { PaneGrid } from './grid/PaneGrid.tsx';
 import { SkillReviewView } from './skillReview/SkillReviewView.tsx';
+import { keepKeyboard } from './terminal/terminals.ts';
 
 const TAB_LABEL = {
   terminals: 'board.tabTerminals',
@@ -42,7 +43,7 @@ function CockpitTabs({ tabs }: { tabs: CockpitTab[] }) {
   const setCockpitTab = useApp((state) => state.setCockpitTab);
   const options = tabs.map((tab) => ({ value: tab, label: t(TAB_LABEL[tab]), 'data-testid': `cockpit-tab-${tab}` }));
   return (
-    <div className="cockpit-bar" data-tour="cockpit-tabs">
+    <div className="cockpit-bar" data-tour="cockpit-tabs" onClick={(event) => event.detail > 0 && keepKeyboard(event)}>
       <Tabs label={t('board.tabs')} options={options} value={current} onChange={setCockpitTab} />
     </div>
   );

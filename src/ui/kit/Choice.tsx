@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react';
+import type { MouseEventHandler, ReactNode } from 'react';
 import { moveByArrowKeys } from './arrowKeys.ts';
 
 export interface Option<T> {
@@ -14,6 +14,7 @@ export interface ChoiceProps<T> {
   options: readonly Option<T>[];
   value: T | null;
   onChange: (value: T) => void;
+  onMouseDown?: MouseEventHandler;
   className?: string;
 }
 
@@ -42,6 +43,7 @@ function Group<T extends string>({ label, options, value, onChange, className = 
       role={group.role}
       aria-label={label}
       className={`${group.look} ${className}`}
+      onMouseDown={group.onMouseDown}
       onKeyDown={(event) => moveByArrowKeys(event)?.click()}
     >
       {options.map(({ value: own, label: text, ...option }) => (

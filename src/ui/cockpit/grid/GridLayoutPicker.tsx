@@ -14,6 +14,13 @@ export function GridLayoutPicker() {
     evu.settings.set({ gridLayout }).catch(() => {}); // it then counts until the end
   };
   return (
-    <Choice label={t('grid.layout')} options={options} value={current} onChange={pick} className="layout-picker" />
+    <Choice
+      label={t('grid.layout')}
+      options={options}
+      value={current}
+      onChange={pick}
+      onMouseDown={(event) => event.preventDefault()} // the keyboard stays in the terminal, or in the page
+      className="layout-picker"
+    />
   );
 }

@@ -1,13 +1,17 @@
 import { accentFor } from '@halvek/adapters/specs';
 import type { Pane } from '@halvek/shared/domain/pane';
-import { memo, useCallback } from 'react';
+import { memo, type MouseEvent, useCallback } from 'react';
 import { useApp } from '../../store/app.ts';
 import { closePane } from '../../store/panes.ts';
 import { PaneBrowser } from '../browser/PaneBrowser.tsx';
 import { PaneQuickInput } from '../terminal/PaneQuickInput.tsx';
 import { PaneTerminal } from '../terminal/PaneTerminal.tsx';
+import { keepKeyboard } from '../terminal/terminals.ts';
 import { PaneFooter } from './PaneFooter.tsx';
 import { PaneHeader } from './PaneHeader.tsx';
+
+const isBar = (target: EventTarget) =>
+  target instanceof Element && target.closest('.pane-head, .pane-foot button') !== null;
 
 /** One pane: who works in it, what it shows, and a line to write to it. */
 export const PaneFrame = memo(function PaneFrame({ pane }: { pane: Pane }) {
@@ -18,13 +22,17 @@ export const PaneFrame = memo(function PaneFrame({ pane }: { pane: Pane }) {
     (state) => state.catalog?.agents.find((agent) => agent.id === pane.agentId)?.accent ?? accentFor(pane.adapter),
   );
   const close = useCallback(() => closePane(id), [id]);
+  const press = (event: MouseEvent) => {
+    if (!isFocused) useApp.getState().focusPane(id); // its terminal then gets the keyboard
+    else if (isBar(event.target)) keepKeyboard(event);
+  };
   return (
     <section
       className={`pane ${isFocused ? 'is-focused' : ''}`}
       style={{ '--agent': accent }}
       data-status={status}
       aria-label={pane.label}
-      onMouseDownCapture={() => useApp.getState().focusPane(id)} // programs with a mouse of their own keep the press
+      onMouseDownCapture={press} // programs with a mouse of their own keep the press
     >
       <PaneHeader
         pane={pane}

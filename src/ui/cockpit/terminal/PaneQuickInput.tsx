@@ -1,7 +1,7 @@
 import { QUESTION_TITLE } from '@halvek/adapters/specs';
 import type { Pane } from '@halvek/shared/domain/pane';
 import { CornerDownLeft, Lock, Paperclip, Square } from 'lucide-react';
-import { type KeyboardEvent, useEffect, useState } from 'react';
+import { type KeyboardEvent, type MouseEvent, useEffect, useState } from 'react';
 import { usePublishedDictation } from '../../assistant/usePublishedDictation.ts';
 import { IconButton, RequestButton, useQuery, useSendOnce } from '../../kit/index.ts';
 import { useApp } from '../../store/app.ts';
@@ -16,6 +16,7 @@ import {
   useDictation,
 } from '../../voice/index.ts';
 import { canInterrupt, placeholderKey } from './quickInput.ts';
+import { keepKeyboard } from './terminals.ts';
 
 export interface PaneQuickInputProps {
   pane: Pane;
@@ -96,6 +97,10 @@ export function PaneQuickInput({ pane, accent }: PaneQuickInputProps) {
   const withExtras = !asksPassword && pane.engine !== 'browser';
   const isBusy = !asksPassword && canInterrupt(pane);
   const look = asksPassword ? 'is-secret' : isRefused ? 'is-refused' : '';
+  /** A file is attached in the midst of a message, which goes on afterwards. */
+  const press = (event: MouseEvent) => {
+    if (hasFocus && !(event.target instanceof HTMLInputElement)) event.preventDefault();
+  };
   const field = {
     autoFocus: hasFocus, // the password field takes the place of the other one, and gives it back
     onFocus: () => setFocus(true),
@@ -108,7 +113,11 @@ export function PaneQuickInput({ pane, accent }: PaneQuickInputProps) {
       {...(withExtras && { onDragOver: attachments.onDragOver, onDrop: attachments.onDrop })}
     >
       {withExtras && <AttachmentChips files={attachments.files} onRemove={attachments.remove} compact />}
-      <div className={`quick ${look}`} title={look === 'is-refused' ? t('pane.sendFailed') : undefined}>
+      <div
+        className={`quick ${look}`}
+        title={look === 'is-refused' ? t('pane.sendFailed') : undefined}
+        onMouseDown={press}
+      >
         {asksPassword ? <Lock className="icon warn" /> : <span className="prompt">❯</span>}
         {asksPassword ? (
           <PasswordInput paneId={pane.id} onTyping={setTyping} {...field} />
@@ -153,6 +162,7 @@ export function PaneQuickInput({ pane, accent }: PaneQuickInputProps) {
             label={t('pane.interrupt')}
             icon={<Square className="icon" />}
             request={() => evu.pane.interrupt(pane.id)}
+            onMouseDown={keepKeyboard}
           />
         ) : (
           <span className="enter">{sending ? <i className="spinner" /> : <CornerDownLeft className="icon" />}</span>

@@ -168,3 +168,12 @@ export const focusTerminal = (paneId: string): void => {
   if (takesText(document.activeElement) || isCovered) return;
   entries.get(paneId)?.terminal.focus();
 };
+
+/**
+ * For a press on a button of the pane in focus: it would take the keyboard, what the person types on be lost, and a blank
+ * undo the press. The keyboard stays where they write, or else goes to the pane.
+ */
+export const keepKeyboard = (event: Pick<MouseEvent, 'preventDefault'>): void => {
+  if (takesText(document.activeElement)) event.preventDefault();
+  else requestAnimationFrame(() => followFocus(useApp.getState().focusedPaneId ?? ''));
+};
