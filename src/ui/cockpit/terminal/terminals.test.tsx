@@ -228,3 +228,30 @@ test('a program repeats a letter no further than the line is long', async () => 
   expect(terminal.buffer.active.length).toBe(terminal.rows);
   terminal.dispose();
 });
+
+const PRESS = '\x1b[<0;3;4M';
+const DRAG = [PRESS, '\x1b[<32;9;4M', '\x1b[<0;9;4m'];
+const CLICK = [PRESS, '\x1b[<0;3;4m'];
+test.each([
+  ['marked with the mouse', DRAG, 'c;w7xiZXI=', ['über']],
+  ['marked by a double click', [...CLICK, ...CLICK], ';w7xiZXI=', ['über']],
+  ['not marked', CLICK, 'c;w7xiZXI=', []],
+  ['shown by what was typed after that', [...DRAG, 'q'], 'c;w7xiZXI=', []],
+  ['no text', DRAG, 'c;w7xiZ', []],
+  ['a question for the clipboard', DRAG, 'c;?', []],
+])(
+  'a text that a program wants copied is taken if the person has just marked it: %s',
+  async (_, hands, data, copied) => {
+    const copy = vi.spyOn(navigator.clipboard, 'writeText').mockResolvedValue();
+    const { terminal } = createEmulator();
+    for (const input of hands) terminal.input(input);
+    const answers = vi.fn<(data: string) => void>();
+    terminal.onData(answers);
+    const print = () => new Promise<void>((resolve) => terminal.write(`\x1b]52;${data}\x07`, resolve));
+    await print();
+    await print(); // once for each mark
+    terminal.dispose();
+    expect(copy.mock.calls.flat()).toEqual(copied);
+    expect(answers).not.toHaveBeenCalled();
+  },
+);
