@@ -108,3 +108,18 @@ export const guardPastes = (terminal: Terminal): void =>
     },
     { capture: true },
   );
+
+/**
+ * Sends at once what was composed of several keys, as a letter with its accent. The emulator itself does so a moment later,
+ * and the keys that were pressed meanwhile came before it, or in its place. For a terminal that was opened.
+ */
+export const sendComposedText = (terminal: Terminal): void => {
+  const [element, field] = [terminal.element!, terminal.textarea!];
+  let before = '';
+  element.addEventListener('compositionstart', () => (before = field.value));
+  element.addEventListener('compositionend', () => {
+    const text = field.value.slice(before.length);
+    field.value = before; // so the emulator finds nothing to send
+    if (text) terminal.input(text);
+  });
+};
