@@ -121,3 +121,22 @@ test('the keyboard stays where one writes while buttons change how panes are sho
   expect(await app.evaluate(`document.querySelector('${field}').value`)).toBe('MHRC13');
   await expect.poll(() => app.evaluate(`document.querySelector('${terminal}').innerText`)).toMatch(/[#$]\sMHRC13\s/);
 });
+
+test('letters with accents, words in Korean and emoji stay in order with the keys around them', async () => {
+  const app = await openWorkbench(1);
+  onTestFinished(() => app.discard());
+  await app.click('.term');
+  const press = () => app.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', windowsVirtualKeyCode: 229 });
+  const compose = (text: string) => app.send('Input.imeSetComposition', { text, selectionStart: 1, selectionEnd: 1 });
+  const insert = (text: string) => app.send('Input.insertText', { text });
+  const type = (text: string) =>
+    app.send('Input.dispatchKeyEvent', { type: 'keyDown', key: text, text, windowsVirtualKeyCode: text.charCodeAt(0) });
+  const accent = () => [press(), compose('~'), press(), insert('ã')];
+  const typed = [
+    [...accent(), type('O'), type('1'), ...accent(), type('2')],
+    [press(), compose('한'), press(), compose(''), insert('한'), compose('글'), insert('글'), type('3')],
+    [press(), insert('你好'), type('4'), insert('😀'), type('5')], // some input methods show no composition
+  ];
+  await Promise.all(typed.flat()); // as fast as the window takes it
+  await expect.poll(() => app.text()).toMatch(/[#$] ãO1ã2한글3你好4😀5\s/);
+});

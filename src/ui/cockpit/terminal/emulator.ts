@@ -110,16 +110,22 @@ export const guardPastes = (terminal: Terminal): void =>
   );
 
 /**
- * Sends at once what was composed of several keys, as a letter with its accent. The emulator itself does so a moment later,
- * and the keys that were pressed meanwhile came before it, or in its place. For a terminal that was opened.
+ * Sends at once what an input method writes: a letter with its accent, a word in Korean, an emoji. The emulator itself looks
+ * a moment later what has come into its field, and the keys pressed meanwhile came before it, in its place or twice. So
+ * nothing stays in the field. For a terminal that was opened.
  */
 export const sendComposedText = (terminal: Terminal): void => {
   const [element, field] = [terminal.element!, terminal.textarea!];
   let before = '';
   element.addEventListener('compositionstart', () => (before = field.value));
-  element.addEventListener('compositionend', () => {
-    const text = field.value.slice(before.length);
-    field.value = before; // so the emulator finds nothing to send
-    if (text) terminal.input(text);
+  element.addEventListener('compositionend', ({ data }) => {
+    field.value = before;
+    if (data) terminal.input(data);
+  });
+  element.addEventListener('keypress', (event) => event.preventDefault()); // the emulator has sent it
+  element.addEventListener('beforeinput', (event) => {
+    if (event.isComposing || event.inputType !== 'insertText') return;
+    event.preventDefault();
+    if (event.data) terminal.input(event.data);
   });
 };

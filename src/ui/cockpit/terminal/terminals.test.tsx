@@ -62,25 +62,6 @@ test('a pasted text cannot end the paste and go on as keys', async () => {
   expect(bridge.inputs('pane:write')).toEqual([{ paneId: 'pane-shell-6', data: 'echo ü\t1[201~\recho 2201~\r' }]);
 });
 
-test('a key that follows at once does not overtake the letter with its accent', async () => {
-  const { bridge } = await start();
-  const field = terminalOf('pane-shell-6')!.querySelector('textarea')!;
-  const compose = (type: string, data = '') => {
-    field.value += data;
-    field.dispatchEvent(new CompositionEvent(type, { data, bubbles: true }));
-  };
-  for (let word = 0; word < 2; word++) {
-    fireEvent.keyDown(field, { key: 'Process', keyCode: 229 });
-    compose('compositionstart');
-    compose('compositionupdate', 'ã');
-    compose('compositionend');
-    fireEvent.keyDown(field, { key: 'Enter', keyCode: 13 });
-  }
-  await new Promise((resolve) => setTimeout(resolve)); // the emulator looks then what else there is
-  const typed = bridge.inputs('pane:write').map(({ data }) => data);
-  expect(typed.join('')).toBe('ã\rã\r');
-});
-
 test('a pane that comes into focus by itself leaves the keyboard to the field in which someone writes', async () => {
   const { show } = await start();
   const field = document.querySelector('input')!;
