@@ -5,7 +5,6 @@ import { pasteableText } from '@halvek/shared/values';
 import type { FitAddon } from '@xterm/addon-fit';
 import type { ITerminalOptions, ITheme, Terminal } from '@xterm/xterm';
 import { openLink } from '../../kit/index.ts';
-import { copyMarkedText } from './markedText.ts';
 
 const COLOURS = ['black', 'red', 'green', 'yellow', 'blue', 'magenta', 'cyan', 'white'] as const;
 
@@ -82,7 +81,6 @@ export const createEmulator = (): { terminal: Terminal; fit: FitAddon } => {
   terminal.loadAddon(new xterm.WebLinksAddon((_, url) => openLink(url)));
   terminal.loadAddon(new xterm.UnicodeGraphemesAddon()); // else an emoji takes one cell, and covers the next
   limitCounts(terminal);
-  copyMarkedText(terminal);
   terminal.attachCustomKeyEventHandler((event) => {
     if (isWayOut(event)) {
       terminal.element!.parentElement!.focus(); // from there, Tab goes on

@@ -9,7 +9,7 @@ import { createEmulator } from './emulator.ts';
 import { hostTerminal } from './hostTerminal.ts';
 import { PaneTerminal } from './PaneTerminal.tsx';
 import { TerminalLifecycle } from './TerminalLifecycle.tsx';
-import { disposeTerminal } from './terminals.ts';
+import { attachTerminal, disposeTerminal } from './terminals.ts';
 
 afterEach(() => {
   cleanup();
@@ -235,22 +235,25 @@ const CLICK = [PRESS, '\x1b[<0;3;4m'];
 test.each([
   ['marked with the mouse', DRAG, 'c;w7xiZXI=', ['über']],
   ['marked by a double click', [...CLICK, ...CLICK], ';w7xiZXI=', ['über']],
+  ['marked in a shell, where a log can say so', DRAG, 'c;w7xiZXI=', [], 'pane-shell-6'],
   ['not marked', CLICK, 'c;w7xiZXI=', []],
   ['shown by what was typed after that', [...DRAG, 'q'], 'c;w7xiZXI=', []],
   ['no text', DRAG, 'c;w7xiZ', []],
   ['a question for the clipboard', DRAG, 'c;?', []],
 ])(
-  'a text that a program wants copied is taken if the person has just marked it: %s',
-  async (_, hands, data, copied) => {
+  'a text that an agent wants copied is taken if the person has just marked it: %s',
+  async (_, hands, data, copied, paneId = 'pane-pilot-2') => {
+    createSampleBridge().install();
+    useApp.setState({ ...emptyAppState, panes: sampleSnapshot.panes });
     const copy = vi.spyOn(navigator.clipboard, 'writeText').mockResolvedValue();
-    const { terminal } = createEmulator();
+    const { terminal } = attachTerminal(paneId, document.createElement('div'));
     for (const input of hands) terminal.input(input);
     const answers = vi.fn<(data: string) => void>();
     terminal.onData(answers);
     const print = () => new Promise<void>((resolve) => terminal.write(`\x1b]52;${data}\x07`, resolve));
     await print();
     await print(); // once for each mark
-    terminal.dispose();
+    disposeTerminal(paneId);
     expect(copy.mock.calls.flat()).toEqual(copied);
     expect(answers).not.toHaveBeenCalled();
   },

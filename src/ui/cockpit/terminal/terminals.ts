@@ -7,6 +7,7 @@ import type { Terminal } from '@xterm/xterm';
 import { useApp } from '../../store/app.ts';
 import { createCreationDelay } from './creationDelay.ts';
 import { createEmulator, guardPastes, sendComposedText } from './emulator.ts';
+import { copyMarkedText } from './markedText.ts';
 import { subscribePaneEvents } from './paneEvents.ts';
 import { Pump } from './pump.ts';
 import { Prose } from './prose.ts';
@@ -27,25 +28,21 @@ const nextCreationDelay = createCreationDelay();
 
 /** Questions to a terminal are asked within the first moments, and nobody waits longer for the answer. */
 const NEW_PANE_MS = 5_000;
-const isNew = (paneId: string): boolean => {
-  const createdAt = useApp.getState().panes.find(({ id }) => id === paneId)?.createdAt ?? 0;
-  return createdAt > performance.timeOrigin && createdAt > Date.now() - NEW_PANE_MS;
-};
-
-/** A maestro and the assistant run without a terminal. */
-const isProse = (paneId: string): boolean => {
-  const engine = useApp.getState().panes.find(({ id }) => id === paneId)?.engine;
-  return engine === 'maestro' || engine === 'halvek';
-};
+const isNew = (createdAt = 0): boolean => createdAt > performance.timeOrigin && createdAt > Date.now() - NEW_PANE_MS;
 
 const createEntry = (paneId: string, priority: boolean): TerminalEntry => {
+  const pane = useApp.getState().panes.find(({ id }) => id === paneId);
   const { terminal, fit } = createEmulator();
-  const output = isProse(paneId) ? new Prose(terminal) : terminal;
+  // A maestro and the assistant run without a terminal.
+  const isProse = pane?.engine === 'maestro' || pane?.engine === 'halvek';
+  const output = isProse ? new Prose(terminal) : terminal;
+  // In a shell, any file or log that is shown can take the mouse and ask for that, too.
+  if (pane?.engine === 'real' && pane.adapter !== 'shell') copyMarkedText(terminal);
   const gate = createReplayGate({
     write: (text, taken) => output.write(text, taken),
     pump,
     isFocused: () => useApp.getState().focusedPaneId === paneId,
-    isNew: isNew(paneId),
+    isNew: isNew(pane?.createdAt),
   });
   // First listen, then ask for what was printed before: so nothing is lost in between.
   const unsubscribe = subscribePaneEvents(paneId, (event) => {
