@@ -16,7 +16,7 @@ export const desktop = async () => {
   const screen = await openDesktop(Array.from({ length: 9 }, (_, number) => `Page ${number}`));
   const env = { ...screen.env, PATH: '/usr/bin:/bin' };
   const service = new DesktopControlService(new LinuxDesktopDriver(env));
-  const notes = `${JSON.stringify({ id: 1, title: 'Notes', pid: null, limit: 200 })}\n`;
+  const notes = `${JSON.stringify({ id: 1, op: 'list', title: 'Notes', pid: null, limit: 200 })}\n`;
   const bareScript = () =>
     new Promise((done, fail) => {
       const read = execFile('python3', ['-I', SCRIPT], { env }, (error, out) => (error ? fail(error) : done(out)));

@@ -38,6 +38,25 @@ bus.register_object("/org/gnome/ScreenSaver", known.interfaces[0], answer)
 Gio.bus_own_name_on_connection(bus, "org.gnome.Shell.ScreenShield", 0)
 GLib.MainLoop().run()
 `;
+/** It has its field only at the fifth letter. */
+const STARTING = `
+import gi
+gi.require_version("Gtk", "3.0")
+from gi.repository import Gtk
+window = Gtk.Window(title="Starting")
+keys = []
+def on_key(_, event):
+    keys.append(event)
+    if len(keys) == 5:
+        field = Gtk.Entry()
+        window.add(field)
+        field.show()
+        field.grab_focus()
+        return True
+window.connect("key-press-event", on_key)
+window.show_all()
+Gtk.main()
+`;
 /** Presses a key of the screen's own keyboard (7). xdotool's letters come from another. */
 const HAND = `
 import ctypes
@@ -118,6 +137,20 @@ describe.skipIf(lacks('desktop'))('on X11', () => {
       .toEqual({ text: TEXT, clicks: ['New note', 'New note'], keys: ['ctrl+slash', 'ctrl+s'] });
     const { elements } = await readScene(service);
     expect(elements.filter(({ credential }) => credential)).toMatchObject([{ name: 'Password', role: 'textfield' }]);
+  });
+
+  test('of letters that a starting program has lost, the agent is told', async () => {
+    const starting = spawn('/usr/bin/python3', ['-I', '-c', STARTING], {
+      env: { ...desktop.env, PATH: '/usr/bin:/bin' },
+    });
+    onTestFinished(() => void starting.kill('SIGKILL'));
+    await until('its window', async () => (await service.activateWindow('Starting', { byTitle: true })).ok);
+    const { window } = (await service.activeWindow()) as { window: { id: string } };
+    expect(await service.type('dear Aunt Kate', window.id)).toMatchObject({
+      ok: false,
+      message: expect.stringContaining('14 characters were typed, but 5 of them are not'),
+    });
+    expect(await service.type(', we will come', window.id)).toEqual({ ok: true, arrived: true });
   });
 
   test('questions and menus give their own controls, and a minimised window is still listed', async () => {

@@ -85,6 +85,9 @@ export interface DesktopControls {
 /** The id of the window that input is meant for. Null: none was known to be in front. Undefined: whichever gets it. */
 export type InputTarget = string | null | undefined;
 
+/** How many letters of a text that was typed are not in the field. Null where the program does not tell. */
+export type CountMissing = (text: string) => Promise<number | null>;
+
 /**
  * Every call fails by rejecting with a `DesktopError`. Only the service holds a driver. Input that is meant for a window
  * is sent only while that one would get it: the driver looks right before, as the person may be at work beside.
@@ -101,6 +104,8 @@ export interface DesktopDriver {
   typedAt?(): Promise<number>;
   moveMouse(x: number, y: number): Promise<void>;
   click(x: number, y: number, button: MouseButton, double: boolean, into?: InputTarget): Promise<void>;
+  /** Waits until the program has time for keys: one that is starting loses them. */
+  awaitField?(into: InputTarget): Promise<CountMissing | null>;
   type(text: string, into?: InputTarget): Promise<void>;
   press(combo: string, into?: InputTarget): Promise<void>;
   /** Notches of the wheel; positive is down and to the right. */

@@ -18,6 +18,8 @@ import { comboWords } from './drivers/combo.ts';
 
 const MAX_WINDOWS = 40;
 const IS_TYPING = 'The user is typing, and this would take the keyboard from them. Nothing was done: try again later.';
+const notArrived = (missing: number, all: number) =>
+  `${all} characters were typed, but ${missing} of them are not in the field that has the focus. Look at it, and mend the text before you go on.`;
 const NATIVE = { available: true, tool: 'runtime display capture', note: 'native capture (Wayland-safe)' };
 
 const guard = async <Fields extends object = object>(
@@ -135,17 +137,24 @@ export class DesktopControlService {
     });
   }
 
-  /** Types in pieces, and asks before each whether to go on: a program that is ended in mid-text leaves a key down. */
+  /**
+   * Types in pieces, and asks before each whether to go on: a program that is ended in mid-text leaves a key down.
+   * `arrived` where the program tells that the text is there.
+   */
   type(text: string, into?: InputTarget, goesOn: (done: number) => boolean | Promise<boolean> = () => true) {
     return guard(async () => {
       const characters = text.match(/\r\n|./gsu) ?? [];
       const piece = this.#driver.typingPiece ?? characters.length;
+      const countMissing = await this.#driver.awaitField?.(into);
       const stoppedAfter = (done: number) => `Typing was stopped after ${done} of ${characters.length} characters.`;
       for (let done = 0; done < characters.length; done += piece) {
         if (this.#isClosed || !(await goesOn(done))) throw new DesktopError('DESKTOP_FAILED', stoppedAfter(done));
         const typing = this.#driver.type(characters.slice(done, done + piece).join(''), into);
         await this.#sent(typing, stoppedAfter, done);
       }
+      const missing = await countMissing?.(text);
+      if (missing) throw new DesktopError('DESKTOP_FAILED', notArrived(missing, characters.length));
+      return missing === 0 ? { arrived: true } : {};
     });
   }
 

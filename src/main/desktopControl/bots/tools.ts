@@ -125,7 +125,7 @@ export const botDesktopTools = (admit: Admit, hasDecisions: () => boolean): Tool
         name: 'computer_type',
         title: 'Type text',
         description:
-          'Types text into whatever has keyboard focus (click the field first), as long as that is in the window that you looked at last: the person may have turned to another one. Never type passwords or secrets the user did not give you for this purpose.',
+          'Types text into whatever has keyboard focus (click the field first), as long as that is in the window that you looked at last: the person may have turned to another one. `arrived` in the answer says that the text is in the field; without it that is not known, so look. Never type passwords or secrets the user did not give you for this purpose.',
         input: z.object({ text: z.string().min(1).max(4000) }),
       },
       (call, { text }) => call.type(text),

@@ -121,7 +121,7 @@ export const desktopTools = (kit: ToolKit) => {
       name: 'desktop_type',
       title: 'Type on the desktop',
       description:
-        'Types into the application that has the focus; give it the focus first, with desktop_window_activate or desktop_click. Nothing is typed when that is another window than the one that you activated last, or that desktop_windows named as the one in front: the user may be at work in it. At most 2000 characters a call: split longer text.',
+        'Types into the application that has the focus; give it the focus first, with desktop_window_activate or desktop_click. Nothing is typed when that is another window than the one that you activated last, or that desktop_windows named as the one in front: the user may be at work in it. `arrived` in the answer says that the text is in the field; without it that is not known. At most 2000 characters a call: split longer text.',
       input: z.object({ text: text(1, 2000) }),
       destructive: true,
       handler: ({ text: typed }, ctx) => sendKeys(ctx, (agent) => agent.type(typed)),

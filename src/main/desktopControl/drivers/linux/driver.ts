@@ -7,6 +7,7 @@ import { resolveOnPath } from '../../../common/program.ts';
 import { run, type RunOptions, type RunResult } from '../../../common/run.ts';
 import {
   type Capability,
+  type CountMissing,
   type DesktopDriver,
   DesktopError,
   type InputTarget,
@@ -15,7 +16,7 @@ import {
   type SessionType,
 } from '../../contract.ts';
 import { controlsFrom, MAX_DESKTOP_ELEMENTS } from '../../elements.ts';
-import { EXITED, HelperTransport, startHelper } from '../../portal/transport.ts';
+import { EXITED, type HelperReply, HelperTransport, startHelper } from '../../portal/transport.ts';
 import { keyOfAscii, toWtypeArgs, toXdoKey, unknownKey } from './keys.ts';
 import { detectSession, shotToolsFor, systemPython } from './session.ts';
 import {
@@ -255,6 +256,19 @@ export class LinuxDesktopDriver implements DesktopDriver {
     return Math.max(byHand, byAnyone > this.#ownKeyAt ? byAnyone : 0);
   }
 
+  async awaitField(into: InputTarget): Promise<CountMissing | null> {
+    const id = this.#usesX && (await this.#has('xdotool')) ? (into ?? (await this.activeWindow())?.id) : null;
+    const window = id ? await this.#identify(id) : null;
+    if (!window?.pid) return null;
+    const before = await this.#askLister('place', window);
+    if (!before?.ok) return null;
+    return async (text) => {
+      const typed = { text: text.replaceAll('\r\n', '\n'), place: before.place };
+      const after = await this.#askLister('missing', { ...typed, ...window });
+      return after?.ok && typeof after.missing === 'number' ? after.missing : null;
+    };
+  }
+
   async type(text: string, into?: InputTarget) {
     this.#requireGraphicalSession();
     if (this.#usesX) {
@@ -463,6 +477,15 @@ export class LinuxDesktopDriver implements DesktopDriver {
     await this.#exec(systemPython(), ['-I', TRIM_SCRIPT, id, height], { timeoutMs: LONGEST_MS });
   }
 
+  async #askLister(op: string, args: object): Promise<HelperReply | null> {
+    const end = wait(LIST_MS, null, { ref: false });
+    const ask = () => Promise.race([this.#lister.request(op, args), end]);
+    let reply = await ask();
+    if (reply === EXITED) reply = await ask(); // it ends with the programs that it has looked into: maybe just now
+    if (!reply) this.#lister.close(); // the next look gets another
+    return reply;
+  }
+
   async listElements(windowId?: string) {
     this.#requireGraphicalSession();
     let window: { title: string; pid: number | null } = { title: '', pid: null };
@@ -475,17 +498,13 @@ export class LinuxDesktopDriver implements DesktopDriver {
         'A Wayland window does not tell where on the screen its controls are. Take a screenshot and click by coordinates.',
       );
     }
-    const end = wait(LIST_MS, null, { ref: false });
-    const list = () => Promise.race([this.#lister.request('list', { ...window, limit: MAX_DESKTOP_ELEMENTS }), end]);
-    let reply = await list();
-    if (reply === EXITED) reply = await list(); // it ends with the programs that it has looked into: maybe just now
+    const reply = await this.#askLister('list', { ...window, limit: MAX_DESKTOP_ELEMENTS });
     if (reply?.ok) return controlsFrom(reply);
     if (reply?.code === 'unavailable') {
       throw unavailable(
         'Accessibility elements need AT-SPI via python3-gi (`sudo apt install python3-gi gir1.2-atspi-2.0`) and the accessibility bus enabled. Work at window level with desktop_screenshot meanwhile.',
       );
     }
-    if (!reply) this.#lister.close(); // the next look gets another
     const reason = firstLine(reply?.message ?? 'no answer').slice(0, 200);
     throw new DesktopError(
       'DESKTOP_FAILED',

@@ -1,9 +1,10 @@
 """
-Lists the controls of windows. Each line on standard input asks for one, as JSON: a number, the title of the window, its
-process, and how many controls at most. Without a title, it is the active window.
+Lists the controls of windows, and tells whether a typed text has arrived there. Each line on standard input asks for one, as
+JSON: a number, what to do, the title of the window and its process. Without a title, it is the active window.
 It stays while a program runs that it has looked into: LibreOffice crashes when it has closed a document while nobody was
 there who looks, and then somebody comes.
 """
+import difflib
 import json
 import os
 import signal
@@ -29,7 +30,11 @@ CONTROLS_SECONDS = 6
 ROWS_SECONDS = 2
 STUCK_SECONDS = 15
 TURN_LOOKS, TURN_SECONDS = 5, 0.1
+FIELD_SECONDS = 1
+STILL_SECONDS = 0.4  # a program that takes no letter for so long has taken all
+BUSY_MS = 5000
 SHOWING, SENSITIVE, ACTIVE = Atspi.StateType.SHOWING, Atspi.StateType.SENSITIVE, Atspi.StateType.ACTIVE
+FOCUSED, EDITABLE = Atspi.StateType.FOCUSED, Atspi.StateType.EDITABLE
 # They hold any number of rows, and call those showing that are scrolled out of view.
 LISTS = {"list", "list box", "table", "tree", "tree table"}
 # Without a name they only hold others, and would take the place of controls.
@@ -169,6 +174,92 @@ class Listing:
                 self.walk(node, depth + 1)
 
 
+def find_field(parent, is_over):
+    for node in children(parent, is_over=is_over):
+        try:
+            states = node.get_state_set()
+            if not states.contains(SHOWING):
+                continue
+            if states.contains(FOCUSED) and states.contains(EDITABLE) and "Text" in node.get_interfaces():
+                return node
+            found = None if node.get_role_name() in LISTS else find_field(node, is_over)
+        except Exception:
+            continue
+        if found:
+            return found
+    return None
+
+
+def field_with_keys(title, pid):
+    """None where the program does not tell. The question is answered only when it has time for keys, too."""
+    own = [one for one in children(Atspi.get_desktop(0)) if one.get_process_id() == pid]
+    if not own:
+        return None
+    Atspi.set_timeout(BUSY_MS, 0)
+    if own[0].get_child_count() < 0:
+        raise Refusal("The program does not answer.")
+    frame = pick_frame(title, pid)
+    if not frame:
+        return None
+    stay_for(pid)
+    end = time.monotonic() + FIELD_SECONDS
+    field = find_field(frame, lambda: time.monotonic() > end)
+    box = field and field.get_extents(Atspi.CoordType.SCREEN)
+    # Editors that draw their text themselves take the keys by a field that nobody sees, and empty it.
+    return field if box and min(box.width, box.height) > 2 else None
+
+
+def place_of_keys(title, pid):
+    field = field_with_keys(title, pid)
+    if not field:
+        return None
+    places = [field.get_caret_offset()]
+    if field.get_n_selections() > 0:
+        places.append(field.get_selection(0).start_offset)
+    return {"field": field.path, "at": min(places)}
+
+
+def text_since(place, title, pid, lines):
+    """What stands between that place and the keys. A field may be one paragraph of many."""
+    field = field_with_keys(title, pid)
+    if not field:
+        return None
+    got, end = "", field.get_caret_offset()
+    for _ in range(lines + 1):
+        is_first = not place or field.path == place["field"]
+        got = Atspi.Text.get_text(field, place["at"] if place and is_first else 0, end) + got
+        if is_first:
+            return got
+        field = field.get_parent().get_child_at_index(field.get_index_in_parent() - 1)
+        got, end = "\n" + got, -1
+    return None
+
+
+def count_missing(text, place, title, pid):
+    """How many letters of a typed text are not there. None where that can't be known."""
+    lines = text.count("\n")
+    got, changed = None, time.monotonic()
+    while time.monotonic() < changed + STILL_SECONDS:
+        now = text_since(place, title, pid, lines)
+        if now is None or "\ufffc" in now:  # that stands for what has a text of its own
+            return None
+        if now != got:
+            got, changed = now, time.monotonic()
+        if len(got) >= len(text):
+            break
+        time.sleep(0.05)
+    if got.endswith(text):
+        return 0
+    if not place and len(got) >= len(text):
+        return None  # what stands there may be older
+    changes = difflib.SequenceMatcher(None, text, got, autojunk=False).get_opcodes()
+    shorter = [end - start - (new_end - new_start) for _, start, end, new_start, new_end in changes]
+    missing = sum(count for count in shorter if count > 2) if got else len(text)  # "(c)" may have become one sign
+    if missing:
+        return None if lines else missing  # Enter may have sent the text, and emptied the field
+    return 0 if len(got) >= len(text) else None
+
+
 looked_into = set()
 
 
@@ -190,19 +281,31 @@ def stay_for(pid):
     looked_into.add(pid)
 
 
+def list_controls(title, pid, limit):
+    listing = Listing(limit)
+    frame = pick_frame(title, pid)
+    if frame:
+        stay_for(frame.get_process_id())
+        listing.read(frame)
+    return {"elements": listing.elements, "isCut": listing.is_cut}
+
+
 def answer(request):
-    listing = Listing(request["limit"])
+    window = request["title"], request["pid"]
     try:
-        frame = pick_frame(request["title"], request["pid"])
-        if frame:
-            stay_for(frame.get_process_id())
-            listing.read(frame)
-        tell(id=request["id"], ok=True, elements=listing.elements, isCut=listing.is_cut)
+        if request["op"] == "place":
+            found = {"place": place_of_keys(*window)}
+        elif request["op"] == "missing":
+            found = {"missing": count_missing(request["text"], request["place"], *window)}
+        else:
+            found = list_controls(*window, request["limit"])
+        tell(id=request["id"], ok=True, **found)
     except Refusal as refusal:
         tell(id=request["id"], ok=False, code="refused", message=str(refusal))
     except Exception as error:
         tell(id=request["id"], ok=False, code="failed", message=str(error))
-        loop.quit()
+        if request["op"] == "list":  # a field may just have closed
+            loop.quit()
 
 
 requests = open(0, "rb", buffering=0)  # what it has read ahead would wake nobody
