@@ -149,7 +149,7 @@ export const desktopTools = (kit: ToolKit) => {
       name: 'desktop_windows',
       title: 'List OS windows',
       description:
-        'The visible windows with their ids and titles, as desktop_window_activate takes them, and the id of the one in front. Your next keys go into that one, as long as it stays there.',
+        'The windows with their ids and titles, minimised ones too, as desktop_window_activate takes them, and the id of the one in front. Your next keys go into that one, as long as it stays there.',
       input: z.object({}),
       handler: (_args, ctx) => asMaestro(ctx, (agent) => agent.windows()),
     }),
