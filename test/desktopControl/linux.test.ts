@@ -161,6 +161,8 @@ describe.skipIf(lacks('desktop'))('on X11', () => {
     await xdotool('key', 'F2');
     await expect.poll(listed, soon).toContain('Keep');
     expect(await listed()).not.toContain('New note');
+    await service.activateWindow('2026', { byTitle: true });
+    expect(await service.activateWindow(notesId)).toMatchObject({ message: expect.stringContaining('for an answer') });
     await xdotool('key', 'Escape');
     await click('Body');
     await xdotool('click', 3);

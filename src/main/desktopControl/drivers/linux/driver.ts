@@ -42,6 +42,7 @@ const LONGEST_MS = 2 ** 31 - 1;
 const LIST_MS = 20_000;
 const XDO_BUTTON = { left: 1, middle: 2, right: 3 };
 const YDO_BUTTON = { left: '0xC0', right: '0xC1', middle: '0xC2' };
+const ACTIVATE_MS = 10_000;
 const MAX_NOTCHES = 50;
 const MAX_SEARCHES = 20;
 /** How often the pointer is put back that the person moves. */
@@ -454,7 +455,23 @@ export class LinuxDesktopDriver implements DesktopDriver {
   }
 
   async activateWindow(id: string) {
-    await this.#exec('xdotool', ['windowactivate', '--sync', id]);
+    await this.#exec('xdotool', ['windowactivate', id]); // with --sync it waits 15 s where the window's question comes
+    const end = Date.now() + ACTIVATE_MS;
+    for (; ; await wait(20)) {
+      const front = (await this.activeWindow())?.id ?? '';
+      if (front === id) return;
+      const problem = (await this.#isQuestionOf(id, front))
+        ? `The window ${front} has come to the front, as it waits for an answer: see to that first.`
+        : Date.now() > end && 'The window did not come to the front.';
+      if (problem) throw new DesktopError('DESKTOP_FAILED', problem);
+    }
+  }
+
+  /** Such a one gets the keyboard in place of its owner. */
+  async #isQuestionOf(id: string, other: string): Promise<boolean> {
+    const facts = other && (await this.#ask('xprop', '-id', other, 'WM_TRANSIENT_FOR', '_NET_WM_STATE'));
+    const owner = /window id # (\w+)/.exec(facts)?.[1];
+    return Number(owner) === Number(id) && facts.includes('_STATE_MODAL');
   }
 
   async openUnfocused(width: number, height: number, open: () => Promise<void>) {
