@@ -139,13 +139,15 @@ export class DesktopAgent {
     );
   }
 
-  activate(target: string, { byTitle = false } = {}): Promise<Answer> {
+  async activate(target: string, options?: { byTitle: boolean }): Promise<Answer> {
+    const found = await this.#service.findWindow(target, options); // first: after their pause they may type any moment
+    if (!found.ok) return found;
     return this.#onceTypingPauses(async () => {
       const front = await this.#front();
-      const turned = await this.#service.activateWindow(target, { byTitle });
+      const turned = await this.#service.turnTo(found.id);
       if (!turned.ok) return turned;
-      if (front !== turned.id) this.#seen.knowsTextUntil = Date.now(); // what they typed until then went elsewhere
-      this.#seen.window = turned.id;
+      if (front !== found.id) this.#seen.knowsTextUntil = Date.now(); // what they typed until then went elsewhere
+      this.#seen.window = found.id;
       delete this.#seen.picture; // a click may follow it by the same one
       return { ok: true };
     });
@@ -153,9 +155,7 @@ export class DesktopAgent {
 
   /** Chosen for the agent, which presses no keys there before it is told. `check` may refuse at the last moment. */
   activateFound(id: string, check: () => Promise<Refusal | null>): Promise<Answer> {
-    return this.#onceTypingPauses(
-      async () => (await check()) ?? this.#call.refusal() ?? this.#service.activateWindow(id),
-    );
+    return this.#onceTypingPauses(async () => (await check()) ?? this.#call.refusal() ?? this.#service.turnTo(id));
   }
 
   move(x: number, y: number): Promise<Answer> {

@@ -191,20 +191,27 @@ export class DesktopControlService {
   }
 
   /** The agent's text is only compared with our own list; it never reaches a program. */
-  activateWindow(idOrTitle: string, { byTitle = false } = {}) {
+  findWindow(idOrTitle: string, { byTitle = false } = {}) {
     return guard(async () => {
       const windows = await this.#windows();
       const found =
         windows.find(({ id }) => id === idOrTitle) ??
         windows.find(({ title }) => byTitle && title.toLowerCase().includes(idOrTitle.toLowerCase()));
-      if (found) {
-        await this.#driver.activateWindow(found.id);
-        return { id: found.id };
-      }
+      if (found) return { id: found.id };
       const visible = windows.slice(0, MAX_WINDOWS).map(({ id, title }) => `${id} ("${title.slice(0, 40)}")`);
       const list = visible.join(', ') || 'none';
       throw new DesktopError('NO_WINDOW', `No window matches "${idOrTitle}". Visible windows: ${list}.`);
     });
+  }
+
+  /** Brings it to the front at once, if `findWindow` has just given the id. */
+  turnTo(id: string) {
+    return guard(() => this.#driver.activateWindow(id));
+  }
+
+  async activateWindow(idOrTitle: string, options?: { byTitle: boolean }) {
+    const found = await this.findWindow(idOrTitle, options);
+    return found.ok ? this.turnTo(found.id) : found;
   }
 
   /** True when it has taken the keyboard from nobody. */
