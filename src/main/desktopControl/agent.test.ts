@@ -109,6 +109,19 @@ test("the maestro is told once of each time that the person's letters may have g
   expect(await call('desktop_press', { combo: 'enter' })).toMatchObject(theirs);
   expect([did('type').length, did('press')]).toEqual([length, []]);
   expect(await call('desktop_press', { combo: 'enter' })).toEqual({ ok: true });
+
+  const goOn = () => {
+    typedAt = Date.now() + 1;
+    vi.setSystemTime(Date.now() + 10_000);
+  };
+  const turn = driver.activateWindow.bind(driver);
+  await turn('notes');
+  driver.activateWindow = (id) => turn(id).then(goOn);
+  await call('desktop_window_activate', { target: 'calc' });
+  expect(await type()).toMatchObject(theirs);
+  Object.assign(driver, { awaitField: async () => goOn() }); // a program takes seconds to start
+  expect(await type()).toMatchObject({ ...theirs, message: expect.stringContaining('after 0 of 4') });
+  expect(did('type')).toHaveLength(length);
 });
 
 test.each([

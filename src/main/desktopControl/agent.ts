@@ -144,9 +144,10 @@ export class DesktopAgent {
     if (!found.ok) return found;
     return this.#onceTypingPauses(async () => {
       const front = await this.#front();
+      const turning = Date.now(); // what they typed until then went elsewhere
       const turned = await this.#service.turnTo(found.id);
       if (!turned.ok) return turned;
-      if (front !== found.id) this.#seen.knowsTextUntil = Date.now(); // what they typed until then went elsewhere
+      if (front !== found.id) this.#seen.knowsTextUntil = turning;
       this.#seen.window = found.id;
       delete this.#seen.picture; // a click may follow it by the same one
       return { ok: true };
@@ -192,7 +193,7 @@ export class DesktopAgent {
     return this.#sendKeys(async (into) => {
       const begun = Date.now();
       const isAlone = async () => !(await this.#service.hasTypedSince(begun));
-      const goesOn = async (done: number) => (done === 0 || (await isAlone())) && !this.#call.refusal();
+      const goesOn = async () => (await isAlone()) && !this.#call.refusal();
       const typed = await this.#service.type(text, into, goesOn);
       if (await isAlone()) return typed;
       return this.#tellOfLetters(typed.ok ? 'All was typed.' : typed.message);

@@ -141,14 +141,14 @@ export class DesktopControlService {
    * Types in pieces, and asks before each whether to go on: a program that is ended in mid-text leaves a key down.
    * `arrived` where the program tells that the text is there.
    */
-  type(text: string, into?: InputTarget, goesOn: (done: number) => boolean | Promise<boolean> = () => true) {
+  type(text: string, into?: InputTarget, goesOn: () => boolean | Promise<boolean> = () => true) {
     return guard(async () => {
       const characters = text.match(/\r\n|./gsu) ?? [];
       const piece = this.#driver.typingPiece ?? characters.length;
       const countMissing = await this.#driver.awaitField?.(into);
       const stoppedAfter = (done: number) => `Typing was stopped after ${done} of ${characters.length} characters.`;
       for (let done = 0; done < characters.length; done += piece) {
-        if (this.#isClosed || !(await goesOn(done))) throw new DesktopError('DESKTOP_FAILED', stoppedAfter(done));
+        if (this.#isClosed || !(await goesOn())) throw new DesktopError('DESKTOP_FAILED', stoppedAfter(done));
         const typing = this.#driver.type(characters.slice(done, done + piece).join(''), into);
         await this.#sent(typing, stoppedAfter, done);
       }
