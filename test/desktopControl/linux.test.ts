@@ -93,6 +93,7 @@ describe.skipIf(lacks('desktop'))('on X11', () => {
       expect(await service.activeWindow()).toMatchObject({ window: { title } });
     }
     expect(await service.activateWindow('2026')).toMatchObject({ code: 'NO_WINDOW' });
+    expect(await service.turnTo('12345')).toMatchObject({ code: 'NO_WINDOW' }); // closed while the person was typing
   });
 
   test('each of two windows with one title gives its own controls, and no button is lost for the rows of a list', async () => {

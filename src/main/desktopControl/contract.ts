@@ -27,6 +27,8 @@ export class OtherWindowError extends DesktopError {
   }
 }
 
+export const windowGone = (id: string) => new DesktopError('NO_WINDOW', `The window ${id} has just closed.`);
+
 /** Never hidden behind a fallback: only the person can mend these. */
 export const PERMISSION_CODES: ReadonlySet<string> = new Set(['DESKTOP_PERMISSION', 'DESKTOP_PERMISSION_PENDING']);
 

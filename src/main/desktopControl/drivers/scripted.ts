@@ -40,8 +40,6 @@ export const readWindows = (output: string): DesktopWindow[] =>
     typeof title === 'string' ? [{ id: String(id), title }] : [],
   );
 
-export const windowGone = (id: string) => new DesktopError('NO_WINDOW', `The window ${id} has just closed.`);
-
 export const otherWindow = () => new OtherWindowError('Another window is in the way, so nothing was sent.');
 
 export const badKey = (word: string, lastFunctionKey: string) =>

@@ -14,6 +14,7 @@ import {
   type MouseButton,
   OtherWindowError,
   type SessionType,
+  windowGone,
 } from '../../contract.ts';
 import { controlsFrom, MAX_DESKTOP_ELEMENTS } from '../../elements.ts';
 import { EXITED, type HelperReply, HelperTransport, startHelper } from '../../portal/transport.ts';
@@ -455,7 +456,10 @@ export class LinuxDesktopDriver implements DesktopDriver {
   }
 
   async activateWindow(id: string) {
-    await this.#exec('xdotool', ['windowactivate', id]); // with --sync it waits 15 s where the window's question comes
+    // With --sync it waits 15 s where the window's question comes.
+    const asked = await this.#run('xdotool', ['windowactivate', id]);
+    if (asked.stderr.includes('BadWindow')) throw windowGone(id);
+    if (!asked.ok) throw programFailed('xdotool', asked);
     const end = Date.now() + ACTIVATE_MS;
     for (; ; await wait(20)) {
       const front = (await this.activeWindow())?.id ?? '';

@@ -1,7 +1,7 @@
 /** macOS, through `osascript` and `desktop.js`. Coordinates are points, not pixels. */
 import { fileURLToPath } from 'node:url';
 import { run } from '../../../common/run.ts';
-import { type DesktopDriver, DesktopError, type InputTarget, type MouseButton } from '../../contract.ts';
+import { type DesktopDriver, DesktopError, type InputTarget, type MouseButton, windowGone } from '../../contract.ts';
 import { MAX_DESKTOP_ELEMENTS, parseRawElements } from '../../elements.ts';
 import {
   ELEMENTS_MS,
@@ -14,7 +14,6 @@ import {
   SCREENSHOT_MS,
   SCRIPT_MS,
   unconfirmed,
-  windowGone,
 } from '../scripted.ts';
 import { toMacKey } from './keys.ts';
 

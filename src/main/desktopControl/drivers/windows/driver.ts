@@ -2,7 +2,7 @@
 import { readFile } from 'node:fs/promises';
 import { fileURLToPath } from 'node:url';
 import { run } from '../../../common/run.ts';
-import type { DesktopDriver, InputTarget, MouseButton } from '../../contract.ts';
+import { type DesktopDriver, type InputTarget, type MouseButton, windowGone } from '../../contract.ts';
 import { parseRawElements } from '../../elements.ts';
 import {
   ELEMENTS_MS,
@@ -15,7 +15,6 @@ import {
   SCREENSHOT_MS,
   SCRIPT_MS,
   unconfirmed,
-  windowGone,
 } from '../scripted.ts';
 import { escapeSendKeys, toWindowsVk } from './keys.ts';
 
