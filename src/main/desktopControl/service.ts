@@ -19,7 +19,7 @@ import { comboWords } from './drivers/combo.ts';
 const MAX_WINDOWS = 40;
 const IS_TYPING = 'The user is typing, and this would take the keyboard from them. Nothing was done: try again later.';
 const notArrived = (missing: number, all: number) =>
-  `${all} characters were typed, but ${missing} of them are not in the field that has the focus. Look at it, and mend the text before you go on.`;
+  `${all} characters were typed, but ${missing} of them are not in the field that has the focus. Look whether the program has taken them or lost them before you go on.`;
 const NATIVE = { available: true, tool: 'runtime display capture', note: 'native capture (Wayland-safe)' };
 
 const guard = async <Fields extends object = object>(

@@ -259,8 +259,7 @@ export class LinuxDesktopDriver implements DesktopDriver {
   }
 
   async awaitField(into: InputTarget): Promise<CountMissing | null> {
-    const id = this.#usesX && (await this.#has('xdotool')) ? (into ?? (await this.activeWindow())?.id) : null;
-    const window = id ? await this.#identify(id) : null;
+    const window = into && this.#usesX && (await this.#has('xdotool')) ? await this.#identify(into) : null;
     if (!window?.pid) return null;
     const before = await this.#askLister('place', window);
     if (!before?.ok) return null;
