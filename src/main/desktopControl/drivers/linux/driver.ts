@@ -44,6 +44,7 @@ const LIST_MS = 20_000;
 const XDO_BUTTON = { left: 1, middle: 2, right: 3 };
 const YDO_BUTTON = { left: '0xC0', right: '0xC1', middle: '0xC2' };
 const ACTIVATE_MS = 10_000;
+const MAX_QUESTIONS = 4;
 const MAX_NOTCHES = 50;
 const MAX_SEARCHES = 20;
 /** How often the pointer is put back that the person moves. */
@@ -470,11 +471,12 @@ export class LinuxDesktopDriver implements DesktopDriver {
     }
   }
 
-  /** Such a one gets the keyboard in place of its owner. */
-  async #isQuestionOf(id: string, other: string): Promise<boolean> {
+  /** Such a one gets the keyboard in place of its owner, which may be a question, too: "Save as", then "Replace?". */
+  async #isQuestionOf(id: string, other: string, depth = 1): Promise<boolean> {
     const facts = other && (await this.#ask('xprop', '-id', other, 'WM_TRANSIENT_FOR', '_NET_WM_STATE'));
     const owner = /window id # (\w+)/.exec(facts)?.[1];
-    return Number(owner) === Number(id) && facts.includes('_STATE_MODAL');
+    if (!owner || !facts.includes('_STATE_MODAL')) return false;
+    return Number(owner) === Number(id) || (depth < MAX_QUESTIONS && this.#isQuestionOf(id, owner, depth + 1));
   }
 
   async openUnfocused(width: number, height: number, open: () => Promise<void>) {
