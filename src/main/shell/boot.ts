@@ -237,6 +237,7 @@ export const boot = async ({ identity, desktop, mainWindow, stops, ownPath, env,
 
   const clis = wireClis({
     state,
+    folder,
     ownPath,
     evuProbe: hooks.evuCliProbe,
     mainWindow,

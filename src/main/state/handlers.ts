@@ -8,7 +8,6 @@ import type { Handlers, Result } from '@halvek/shared/ipc/channels/index';
 import { chooseFolder } from '../../runtime/dialogs.ts';
 import type { Window } from '../../runtime/window.ts';
 import type { AppState } from './index.ts';
-import { openCliLogin } from './panes/cliLogin.ts';
 import { say } from './texts.ts';
 
 const emptyTree: ProjectMemoryTree = { updatedAt: null, sections: [], raw: '' };
@@ -27,7 +26,6 @@ export const stateHandlers = (state: AppState, getWindow: () => Window | null) =
   return {
     'app:snapshot': () => state.get() as Result<'app:snapshot'>,
     'app:catalog': () => squads.catalog(),
-    'app:cliLogin': (input) => openCliLogin(panes, input),
     'onboarding:complete': () => ({ onboarded: state.completeOnboarding() }),
 
     'workspace:open': async ({ path }) => {

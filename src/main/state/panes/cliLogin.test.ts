@@ -1,21 +1,31 @@
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readdirSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { aPane } from '../testing.ts';
+import type { PaneRequest } from './index.ts';
 import { openCliLogin } from './cliLogin.ts';
 
-const login = async (adapter: 'claude' | 'codex') => {
+const makeFolder = () => {
+  const folder = realpathSync(mkdtempSync(join(tmpdir(), 'evu-login-')));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  return folder;
+};
+
+const login = async (adapter: 'claude' | 'codex', folder = makeFolder()) => {
   const ready = Promise.withResolvers<void>();
   const written: [string, number][] = [];
   let printed = 0;
   const panes = {
-    createPane: async () => aPane({ id: 'shell', cwd: '/shop' }),
+    createPane: async ({ cwd }: PaneRequest) => {
+      expect(readdirSync(cwd!)).toEqual([]); // in a project, the program would run what the project brings
+      return aPane({ id: 'shell' });
+    },
     whenPaneReady: () => ready.promise,
     writeToPane: (_paneId: string, data: string) => void written.push([data, Date.now()]),
     scrollbackWithEnd: () => ({ data: '', end: printed }),
   };
-  expect(await openCliLogin(panes, { adapter, workspaceId: 'w' })).toEqual({ paneId: 'shell' });
+  expect(await openCliLogin(panes, folder, { adapter, workspaceId: 'w' })).toEqual({ paneId: 'shell' });
   expect(written).toEqual([]); // the answer does not wait for the shell
   ready.resolve();
   return { written, print: () => printed++ };
@@ -27,15 +37,15 @@ test('the command is typed once the shell is ready', async () => {
 });
 
 test('Claude Code is told to sign in once it has drawn its screen, with a key press of its own', async () => {
-  const home = mkdtempSync(join(tmpdir(), 'evu-login-'));
-  onTestFinished(() => rmSync(home, { recursive: true }));
+  const home = makeFolder();
+  const folder = join(home, 'sign-in');
   vi.stubEnv('HOME', home);
   onTestFinished(() => void vi.unstubAllEnvs());
   writeFileSync(join(home, '.claude.json'), '{}');
 
-  const { written, print } = await login('claude');
+  const { written, print } = await login('claude', folder);
   const { projects } = JSON.parse(readFileSync(join(home, '.claude.json'), 'utf8')) as { projects: object };
-  expect(projects).toEqual({ '/shop': { hasTrustDialogAccepted: true } }); // the question would swallow what is typed
+  expect(projects).toEqual({ [folder]: { hasTrustDialogAccepted: true } }); // the question would swallow what is typed
   const drawing = setInterval(print, 100);
   await new Promise((resolve) => setTimeout(resolve, 500));
   clearInterval(drawing);

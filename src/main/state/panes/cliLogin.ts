@@ -1,6 +1,7 @@
+import { mkdir } from 'node:fs/promises';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { Input } from '@halvek/shared/ipc/channels/index';
-import { preTrustFolder } from '../../panes/launch.ts';
+import { preTrust } from '../../panes/cliSupport.ts';
 import type { AppState } from '../index.ts';
 
 /** What a person would type to sign in. The program then asks them in its own terminal. */
@@ -14,14 +15,19 @@ export const CLI_LOGIN_COMMAND: Record<Input<'app:cliLogin'>['adapter'], string>
 
 type ShellPanes = Pick<AppState['panes'], 'createPane' | 'whenPaneReady' | 'writeToPane' | 'scrollbackWithEnd'>;
 
-/** Opens a shell pane and answers its id at once; the command is typed when the shell is ready. */
+/**
+ * Opens a shell pane and answers its id at once; the command is typed when the shell is ready. It runs in the app's own
+ * empty `folder`: in that of a project, the program would start what the project brings, though nobody trusts it yet.
+ */
 export const openCliLogin = async (
   panes: ShellPanes,
+  folder: string,
   { adapter, workspaceId }: Input<'app:cliLogin'>,
 ): Promise<{ paneId: string }> => {
-  const { id: paneId, cwd } = await panes.createPane({ workspaceId, adapter: 'shell', engine: 'real' });
+  await mkdir(folder, { recursive: true });
   // Else Claude Code begins with a question about the folder, and takes "/login" for the answer.
-  if (adapter === 'claude') await preTrustFolder(cwd).catch(() => {});
+  if (adapter === 'claude') await preTrust(adapter, folder).catch(() => {});
+  const { id: paneId } = await panes.createPane({ workspaceId, adapter: 'shell', engine: 'real', cwd: folder });
   typeLogin(panes, paneId, adapter).catch(() => {}); // the pane was closed meanwhile
   return { paneId };
 };
