@@ -35,8 +35,8 @@ const MIME_BY_EXT: Readonly<Record<string, string>> = {
 export const mimeOf = (extension: string): string =>
   own(MIME_BY_EXT, extension.toLowerCase()) ?? 'application/octet-stream';
 
-// oxlint-disable-next-line no-control-regex -- Windows refuses them in names
-const UNSAFE = /[/\\:*?"<>|\u0000-\u001f]/g;
+// oxlint-disable-next-line no-control-regex -- Windows refuses them in names, or terminals take them for keys
+const UNSAFE = /[/\\:*?"<>|\u0000-\u001f\u007f-\u009f]/g;
 
 /** One component of a path, valid on every system. */
 export const sanitize = (name: string): string => {

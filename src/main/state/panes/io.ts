@@ -2,6 +2,7 @@ import { formatAttachments } from '@halvek/shared/domain/attachment';
 import type { StateContext } from '../core/context.ts';
 import type { Panes } from './index.ts';
 import type { PaneFacts } from './facts.ts';
+import { shellPath } from './shellPath.ts';
 
 type PaneIo = Pick<
   Panes,
@@ -24,8 +25,17 @@ type PaneIo = Pick<
 >;
 
 export const paneIo = ({ state, panes, now }: StateContext<'panes'>, facts: PaneFacts): PaneIo => ({
-  sendToPane: (paneId, prompt, { attachments = [], ...options } = {}) =>
-    panes.send(paneId, prompt + formatAttachments(attachments), options),
+  async sendToPane(paneId, prompt, { attachments = [], ...options } = {}) {
+    const pane = state.panes.findPane(paneId);
+    if (pane?.adapter !== 'shell') return panes.send(paneId, prompt + formatAttachments(attachments), options);
+    const paths = attachments.map(({ path }) => shellPath(path)).join(' ');
+    if (prompt || !paths) return panes.send(paneId, [prompt, paths].filter(Boolean).join(' '), options);
+    // As when a file is dropped onto any terminal: an Enter behind it would run it.
+    await panes.whenReady(paneId);
+    if (!panes.panePids().some((running) => running.paneId === paneId)) return 'takenBack';
+    panes.write(paneId, `${paths} `);
+    return 'taken';
+  },
   whyRefused: (paneId) => panes.whyRefused(paneId),
   writeToPane: (paneId, data) => panes.write(paneId, data),
   sendSecretToPane: (paneId, secret) => panes.sendSecret(paneId, secret),

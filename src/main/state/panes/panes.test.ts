@@ -174,6 +174,17 @@ test('output is never saved, and spend writes only the rows of its pane and miss
   vi.useRealTimers();
 });
 
+test('an agent is told of attached files, and a shell gets their paths', async () => {
+  const { state, panes } = testState({ panes: [aPane(), aPane({ id: 'p2', adapter: 'shell' })] });
+  const attachments = [{ path: '/a $(b).pdf', name: 'a $(b).pdf', size: 1, mime: 'application/pdf' }];
+  await state.panes.sendToPane('p1', 'Sum it up', { attachments });
+  await state.panes.sendToPane('p2', 'cat', { attachments });
+  expect(panes.sent.map(({ prompt }) => prompt)).toEqual([
+    expect.stringMatching(/^Sum it up\n\n\[USER ATTACHMENTS\]\n/),
+    String.raw`cat /a\ \$\(b\).pdf`,
+  ]);
+});
+
 test('an effort is typed when the pane is free, and again when it was refused', async () => {
   const { state, panes } = testState({ panes: [aPane(), aPane({ id: 'codex', adapter: 'codex' })] });
   state.panes.onPaneEvent({ type: 'status', paneId: 'p1', status: 'thinking' });
