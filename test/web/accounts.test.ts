@@ -241,9 +241,10 @@ describe.skipIf(lacks('certificates'))('accounts in a real browser', () => {
       code: 'web/origin-mismatch',
       next: expect.stringContaining('ask for a login with web_login_request'),
     });
-    expect(await home({ url: `${origin}/go?to=${local}` })).toMatchObject({ code: 'web/navigation-failed' });
+    expect(await home({ url: `${origin}/go?to=${local}` })).toMatchObject({ code: 'web/origin-mismatch' });
     expect(await ask('bob', { accountId: undefined, site: local })).toMatchObject({ code: 'web/invalid-origin' });
 
+    await it.list('/about');
     const [own] = it.state.get().panes;
     const plain = await it.state.panes.createPane({ workspaceId: it.workspaceId, adapter: 'browser' });
     const loads = async (paneId: string, url: string) => (await it.panes.require(paneId).load(url)).ok;

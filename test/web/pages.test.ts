@@ -389,6 +389,29 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
     expect(await led(otherSite)).not.toContain(otherSite);
   });
 
+  test('an address that a bot has chosen leads to no other site, and the person goes where they want', async () => {
+    const { origin, otherSite, pages } = browser.site;
+    const isTold = { code: 'web/origin-mismatch', next: expect.stringContaining(`Open ${origin} first`) };
+    pages['/leave'] = `<p>Wait</p><script>location = '${otherSite}/told?by=script'</script>`;
+    pages['/later'] = `<a href="${otherSite}/by-hand" style="position: fixed; inset: 0">Go on</a><script>
+      onmessage = () => (location = '${otherSite}/told?by=message')</script>`;
+    for (const url of [`${origin}/go?to=${otherSite}/told`, `${origin}/leave`])
+      for (const tool of ['page_read', 'page_elements']) expect(await it.call(tool, { url })).toMatchObject(isTold);
+
+    expect((await it.list('/later')).page).toContain('Go on');
+    await it.inPageItself('postMessage(1)');
+    await it.inPageItself('new Promise((done) => setTimeout(done))');
+    await it.clickThere(100, 100);
+    await expect.poll(() => it.paneOf().url).toBe(`${otherSite}/by-hand`);
+    expect(browser.site.got('/told')).toEqual([]);
+
+    const { '/login': login } = pages;
+    pages['/login'] = `<script>location = '${otherSite}/sign-in'</script>`;
+    const home = await it.call('page_read', { url: origin }); // there, many sites renew the session by another
+    pages['/login'] = login!;
+    expect(home.page).toContain('This is /sign-in');
+  });
+
   test('among 700 controls, a query and a position reach the 500th', async () => {
     expect(await it.list('/long')).toMatchObject({
       truncated: true,

@@ -3,7 +3,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { HANDS_WORLD } from '../../runtime/hands.ts';
 import type { ActivationFacts, ActivationTarget, TargetVerdict } from './page/contract.ts';
 import { redactUrlForHistory } from './address.ts';
-import type { BrowserPane } from './pane.ts';
+import type { BrowserPane, NavigationWatch } from './pane.ts';
 import { pageFunction } from './pageScripts.ts';
 import { say } from './texts.ts';
 
@@ -24,7 +24,7 @@ const NAV_WATCH_SETTLE_MS = 400;
 const NAV_WATCH_TAIL_MS = 10_000;
 
 /** Looks at every address to which a vetted page leads on by itself. */
-export class NavigationWatch {
+class LinkWatch implements NavigationWatch {
   refused: { url: string; refusal: string } | null = null;
   /** No longer looks after this time. */
   until = Infinity;
@@ -73,7 +73,7 @@ export const activateVerified = async (
 };
 
 const navigateVetted = async (pane: BrowserPane, url: string, vetting: Vetting): Promise<Activation> => {
-  const watch = new NavigationWatch(vetting, (line) => pane.appendLog(line));
+  const watch = new LinkWatch(vetting, (line) => pane.appendLog(line));
   const urlBefore = pane.url;
   const committed = () => pane.page().url;
   try {

@@ -9,7 +9,7 @@ import type { Window } from '../../runtime/window.ts';
 import type { PaneSink } from '../panes/contract.ts';
 import { TYPING_MAX_WAIT_MS, TYPING_PAUSE_MS } from '../common/personTypes.ts';
 import type { AccountWindow } from './accountWindow.ts';
-import { type Activation, activateVerified, type NavigationWatch, type Vetting } from './activation.ts';
+import { type Activation, activateVerified, type Vetting } from './activation.ts';
 import { mayPageOpen, normalizeTarget, redactUrlForHistory } from './address.ts';
 import { Comments } from './comments/comments.ts';
 import { PageDownloads } from './downloads.ts';
@@ -39,6 +39,11 @@ export interface Obstacles {
   keeps: Writer | undefined;
   /** Whether it gave a file to save. */
   gaveFile: boolean;
+}
+
+/** Looks where an address leads on to that an agent has opened, until somebody presses something there. */
+export interface NavigationWatch {
+  allows(url: string): boolean;
 }
 
 interface PaneOptions {
@@ -213,7 +218,7 @@ export class BrowserPane {
     if (this.hasPage) await this.page().focus();
   }
 
-  /** Opens what the person or an agent has asked for. The `watch` looks where that leads on to. */
+  /** Opens what the person or an agent has asked for. */
   async load(
     target: string,
     by: Writer = this.#agentSteps > 0 ? 'agent' : 'person',
@@ -452,11 +457,13 @@ export class BrowserPane {
       else this.#writer ??= by;
     });
     view.on('typed', (isEnter) => {
+      this.watch = null;
       this.#lastKeyAt = this.#lastStepAt = performance.now();
       if (isEnter) this.personSteps += 1; // it opens what they have found or chosen, as a click does
     });
     // A window that becomes active by that click can keep the keyboard for its title bar.
     view.on('clicked', () => {
+      this.watch = null;
       this.#lastStepAt = performance.now();
       this.personSteps += 1;
       if (this.ownWindow) view.focus().catch(ignoreGone);

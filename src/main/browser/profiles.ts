@@ -3,6 +3,7 @@ import { webPartitionFor } from '@halvek/shared/domain/web/account';
 import type { View } from '../../runtime/view.ts';
 import type { Window } from '../../runtime/window.ts';
 import { mayPageOpen } from './address.ts';
+import type { NavigationWatch } from './pane.ts';
 
 /** An account has its own, all other panes share one. Never that of the app's own pages. */
 export const profileOf = (webAccountId: string | null): string =>
@@ -13,12 +14,13 @@ export const withHiddenView = async <T>(
   window: Window | null,
   accountId: string,
   work: (view: View) => Promise<T>,
+  watch?: NavigationWatch,
 ): Promise<T> => {
   if (!window || window.closed) throw new Error('There is no window to hold the page.');
   const view = await window.addView({
     profile: profileOf(accountId),
     webOnly: true,
-    allowNavigation: ({ url, mainFrame }) => !mainFrame || mayPageOpen(url),
+    allowNavigation: ({ url, mainFrame }) => !mainFrame || (mayPageOpen(url) && (watch?.allows(url) ?? true)),
   });
   const ignore = () => {}; // the view may be gone
   view.on(

@@ -22,7 +22,7 @@ export interface WebContext {
   access: WebAccess;
 }
 
-/** The address to load. Only the first one is pinned: a sign-in may well lead through another site. */
+/** The address to load. Where it leads a bot, `SiteWatch` looks; the person may well sign in by another site. */
 export const pinToSite = (url: string, site: string, field: string): string => {
   if (!isWebUrl(url))
     throw new WebSessionError(CODES.INVALID_ORIGIN, `"${url}" is not an http(s) address Evu can open (${field}).`);
@@ -47,11 +47,12 @@ export type WebAccounts = ReturnType<typeof webAccounts>;
 
 /** No code here judges whether a page is signed in: a person or a bot does, from what a probe has seen. */
 export const webAccounts = ({ state, browser, access }: WebContext) => {
-  const probe = (account: WebAccount, url = account.probeUrl): Promise<WebSessionProbe> =>
+  /** Where the account's own page leads to tells whether it is signed in. Any other is `asked` for by a bot. */
+  const probe = (account: WebAccount, asked?: string, url = asked ?? account.probeUrl): Promise<WebSessionProbe> =>
     access.exclusive(account.id, async () => {
       try {
         return WebSessionProbe.parse({
-          ...(await browser.read(account.id, url)),
+          ...(await browser.read(account.id, url, asked === undefined ? undefined : account.site)),
           accountId: account.id,
           checkedAt: Date.now(),
         });

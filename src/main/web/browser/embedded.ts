@@ -3,13 +3,14 @@ import { WEB_ERROR_CODES as CODES } from '@halvek/shared/domain/web/guards';
 import type { Writer } from '../../../runtime/hands.ts';
 import type { View } from '../../../runtime/view.ts';
 import type { Window } from '../../../runtime/window.ts';
-import type { BrowserPane } from '../../browser/pane.ts';
+import type { BrowserPane, NavigationWatch } from '../../browser/pane.ts';
 import { flushProfile, profileOf, withHiddenView } from '../../browser/profiles.ts';
 import type { BrowserPaneService } from '../../browser/service.ts';
 import { atMost } from '../../common/atMost.ts';
 import { inTurn } from '../../common/inTurn.ts';
 import { WebSessionError } from '../../state/core/errors.ts';
 import type { AppState } from '../../state/index.ts';
+import { SiteWatch } from '../siteWatch.ts';
 import type { ActionAsk } from '../targets.ts';
 import { type ActsBy, actTimeout, heeding, perform, type Progress, type WebAction } from './act.ts';
 import { durabilityOf } from './durability.ts';
@@ -90,11 +91,13 @@ export class EmbeddedWebBrowser {
       leaveUnsaved = false,
       forPerson,
       mayGo,
+      watch,
     }: {
       unlessShown?: boolean;
       leaveUnsaved?: boolean;
       forPerson?: (paneId: string) => void;
       mayGo?: (() => void) | undefined;
+      watch?: SiteWatch | undefined;
     } = {},
   ): Promise<string> {
     const { panes } = this.#state;
@@ -103,7 +106,7 @@ export class EmbeddedWebBrowser {
       if (forPerson) return this.#goTo(pane, url, 'person');
       if (!unlessShown) mayGo?.(); // else there is no page to leave
       if (pane.personTypes) throw new PersonTypesError(); // their next keys would go to the new page
-      return pane.asAgent(() => this.#goTo(pane, url, 'agent'), !leaveUnsaved);
+      return pane.asAgent(() => this.#goTo(pane, url, 'agent', watch), !leaveUnsaved);
     };
     const { id, isNew, loading } = await inTurn(`window of ${accountId}`, async () => {
       // The person has just closed its window: its pane goes once the cookies are on the disk, which can take seconds.
@@ -160,15 +163,20 @@ export class EmbeddedWebBrowser {
       .catch(() => {}); // the person has just closed it
   }
 
-  read(accountId: string, url: string) {
+  /** With a `site`, the address leads nowhere else. */
+  read(accountId: string, url: string, site?: string) {
     const limits = this.#limits;
-    return this.#hidden(accountId, async (view, stop) => {
+    const watch = site === undefined ? undefined : new SiteWatch(url, site);
+    const work = async (view: View, stop: AbortSignal) => {
       try {
-        return await withTimeout(limits.probeTimeoutMs, url, (signal) => readHidden(view, url, limits, signal), stop);
+        const look = (signal: AbortSignal) => readHidden(view, url, limits, signal);
+        const reading = withTimeout(limits.probeTimeoutMs, url, look, stop);
+        return await (watch?.within(reading) ?? reading);
       } finally {
         if (!stop.aborted) await flushProfile(accountId, 'reading a page', view);
       }
-    });
+    };
+    return this.#hidden(accountId, work, watch);
   }
 
   /** Without an address: where the window is, or at `home` if it shows nothing yet. */
@@ -193,13 +201,18 @@ export class EmbeddedWebBrowser {
     // Before the page is left: its next one may give a file by itself, each time that it is opened.
     if (known?.takeObstacles().gaveFile) throw downloadWanted();
     const steps = known?.personSteps ?? 0;
-    const paneId = await this.open(place, url ?? home, { unlessShown: url === undefined, leaveUnsaved, mayGo });
-    const pane = this.#host.panes.find(paneId);
-    if (!pane) throw windowClosed();
-    const scan = await this.#visit(pane, place.accountId, url ?? 'the page', 'looking at a page', (visit) =>
-      scanPage(visit, how),
-    );
-    return url === undefined ? scan : { ...scan, personSteps: steps }; // what they open while it loads was not asked for
+    const look = async (watch?: SiteWatch) => {
+      const unlessShown = url === undefined;
+      const paneId = await this.open(place, url ?? home, { unlessShown, leaveUnsaved, mayGo, watch });
+      const pane = this.#host.panes.find(paneId);
+      if (!pane) throw windowClosed();
+      return this.#visit(pane, place.accountId, url ?? 'the page', 'looking at a page', (visit) =>
+        scanPage(visit, how),
+      );
+    };
+    if (url === undefined) return look();
+    const watch = new SiteWatch(url, home);
+    return { ...(await watch.within(look(watch))), personSteps: steps }; // what they open while it loads was not asked for
   }
 
   /** Gives the page after the action: a bot's next move rests on what its last one did. */
@@ -306,15 +319,19 @@ export class EmbeddedWebBrowser {
     return use.finally(() => uses.delete(use));
   }
 
-  #hidden<T>(accountId: string, work: (view: View, stop: AbortSignal) => Promise<T>): Promise<T> {
+  #hidden<T>(
+    accountId: string,
+    work: (view: View, stop: AbortSignal) => Promise<T>,
+    watch?: NavigationWatch,
+  ): Promise<T> {
     return this.#using(accountId, (stop) =>
-      withHiddenView(this.#host.getWindow(), accountId, (view) => work(view, stop)),
+      withHiddenView(this.#host.getWindow(), accountId, (view) => work(view, stop), watch),
     );
   }
 
   /** A load that does not end is no failure: the window has what came. */
-  async #goTo(pane: BrowserPane, url: string, by: Writer): Promise<void> {
-    const loading = pane.load(url, by).then((load) => {
+  async #goTo(pane: BrowserPane, url: string, by: Writer, watch?: SiteWatch): Promise<void> {
+    const loading = pane.load(url, by, watch).then((load) => {
       if (!load.ok && load.keeps) throw unsavedText(load.keeps);
       if (!load.ok) throw new WebSessionError(CODES.NAVIGATION_FAILED, load.message || `could not open ${url}`);
     });

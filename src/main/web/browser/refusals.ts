@@ -120,6 +120,14 @@ export const answerLost = (action: string, why = 'the page that it led to did no
     'Do NOT repeat it: it could order, pay or send a second time. Open the site again with a `url` in web_page_elements, and look there whether it was done. If you cannot tell, ask the user.',
   );
 
+/** Without naming the other site: it would only be the next address to try. */
+export const ledAway = (site: string) =>
+  new WebSessionError(
+    CODES.ORIGIN_MISMATCH,
+    'That address leads on to another site, which was NOT opened: you may use this account on its own site only.',
+    `If you have chosen the address for a page of the site itself, the session may be over. Open ${site} first, without a path: many sites renew it there. If that asks to sign in, ask for a login with web_login_request, giving this accountId. If the other site is what you want, that is up to the user: tell them.`,
+  );
+
 /** The page has stayed as it was. */
 export const unsavedText = (writer: Writer) =>
   writer === 'person'
