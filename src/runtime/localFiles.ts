@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { readFile, realpath, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
@@ -5,19 +6,28 @@ import path from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { contentTypes } from './uiServer.ts';
 
-/** The browser shows local files in its own tabs only. A view gets them under this address, which no server has. */
-const site = 'http://files.localhost/';
+/**
+ * The browser shows local files in its own tabs only. A view gets them from this host, which no server has. Each page has
+ * a name of its own below it, and so an origin: it can show what lies beside it, but not read that.
+ */
+const host = 'files.localhost';
+const local = /^http:\/\/(?:\w+\.)?files\.localhost\//;
+
+/** For `Fetch.enable`. */
+export const localPattern = `http://*${host}/*`;
+
+const pageHost = (pathname: string) => `${createHash('sha256').update(pathname).digest('hex').slice(0, 32)}.${host}`;
 
 /** Where a view finds what `url` means. */
 export const toView = (url: string): string => {
-  const { protocol, host, pathname, search, hash } = URL.parse(url) ?? {};
-  return protocol === 'file:' && !host ? site + pathname!.slice(1) + search + hash : url;
+  const { protocol, host: server, pathname, search, hash } = URL.parse(url) ?? {};
+  return protocol === 'file:' && !server ? `http://${pageHost(pathname!)}${pathname}${search}${hash}` : url;
 };
-export const isLocal = (url: string): boolean => url.startsWith(site);
+export const isLocal = (url: string): boolean => local.test(url);
 /** However it is spelled. Only a `file:` address may lead there: a web address comes from anybody. */
-export const namesLocalHost = (url: string): boolean => URL.parse(url)?.hostname === new URL(site).hostname;
+export const namesLocalHost = (url: string): boolean => `.${URL.parse(url)?.hostname}`.endsWith(`.${host}`);
 /** As people write it. */
-export const fromView = (url: string): string => (isLocal(url) ? `file:///${url.slice(site.length)}` : url);
+export const fromView = (url: string): string => url.replace(local, 'file:///');
 
 const pathOf = (url: string) => fileURLToPath(fromView(url).replace(/[?#].*/s, ''));
 
@@ -34,6 +44,16 @@ const surroundings = (file: string): string => {
 const usable = new Set(['Font', 'Image', 'Media', 'Script', 'Stylesheet']);
 
 /**
+ * Where a page gets a file that it has asked for at `url`. Modules and fonts have to be of its own origin. What holds more
+ * than code, such as a picture, must not be: a script could read it.
+ */
+const placeOf = (url: string, resourceType: string, contentType: string): string => {
+  if (resourceType === 'Document') return toView(fromView(url));
+  const isCode = resourceType === 'Font' || ['text/css', 'text/javascript'].includes(contentType);
+  return isCode ? url : url.replace(local, `http://${host}/`);
+};
+
+/**
  * The file that a view asks for, when the page may have it: a page is hardly ever the person's own work alone, and must
  * not carry off the rest of the disk. `page` is the local page that asks; without it, the app itself does.
  */
@@ -46,5 +66,5 @@ export const readLocal = async (url: string, resourceType: string, page: string 
     const around = surroundings(await realpath(pathOf(page)));
     if (!(isPage || usable.has(resourceType)) || !file.startsWith(around + path.sep)) throw new Error('Not for a page');
   }
-  return { contentType, body: await readFile(file) };
+  return { contentType, place: placeOf(url, resourceType, contentType), body: await readFile(file) };
 };

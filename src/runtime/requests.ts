@@ -3,7 +3,7 @@ import { ignoreGone } from './commandError.ts';
 import type { Session } from './connection.ts';
 import type { Downloads } from './downloads.ts';
 import { type LoadFailure, loadFailure } from './loadFailure.ts';
-import { fromView, isLocal, readLocal, toView } from './localFiles.ts';
+import { fromView, isLocal, localPattern, readLocal } from './localFiles.ts';
 import type { PageQuestions } from './pageQuestions.ts';
 import type { Navigation } from './view.ts';
 
@@ -53,7 +53,7 @@ export class PageRequests {
       patterns: [
         { resourceType: 'Document' },
         { resourceType: 'Document', requestStage: 'Response' }, // tells of failures
-        { urlPattern: toView('file:///*') },
+        { urlPattern: localPattern },
       ],
     });
   }
@@ -95,7 +95,13 @@ export class PageRequests {
 
   async #giveFile(requestId: string, url: string, resourceType: string, asker: string | undefined): Promise<void> {
     const file = await readLocal(url, resourceType, asker).catch(() => {});
-    await this.#parts.page.send('Fetch.fulfillRequest', {
+    const { page } = this.#parts;
+    if (file && file.place !== url) {
+      const responseHeaders = [{ name: 'Location', value: file.place }];
+      await page.send('Fetch.fulfillRequest', { requestId, responseCode: 302, responseHeaders });
+      return;
+    }
+    await page.send('Fetch.fulfillRequest', {
       requestId,
       responseCode: file ? 200 : 404,
       responseHeaders: [{ name: 'Content-Type', value: file?.contentType ?? 'text/plain' }],
