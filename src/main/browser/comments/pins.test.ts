@@ -27,7 +27,7 @@ test('the maestro reads where each comment belongs', () => {
   expect(pins[0]).toMatchObject({ point: { x: 10.01, y: 20 }, viewport: { dpr: 1.333333 } });
   const message = formatAnnotationsMessage(pins, { note: ' Soon\nplease ', jsonPath: '/crops/batch.json' });
   expect(commentsIn(message)).toBe('Soon\nplease\nMake it green\nMake it green');
-  expect(message).toBe(
+  expect(message.replaceAll(/ id="\w+"/g, '').replace(/^Only .*\n/m, '')).toBe(
     `[Browser annotations] The user annotated 2 spots on the running app (1 page) in the Evu browser pane and wants them addressed.
 Each pin gives the CSS selector, tag, visible text and a cropped screenshot (Read the PNG to see it) — locate the element in the source code from these instead of guessing.
 
@@ -35,14 +35,18 @@ User note: Soon
 please
 
 #1 [element] Make it green
-   url: http://localhost:5173/cart#total (Cart)
-   selector: #buy
-   tag: <button> text: "Buy now"
+<annotated_page untrusted="true">
+url: http://localhost:5173/cart#total (Cart)
+selector: #buy
+tag: <button> text: "Buy now"
+</annotated_page>
    rect: x=5 y=15 100×31 at viewport 900×600 (scroll 0,300); click point 10,20
    screenshot: /crops/1.png
 
 #2 [region] Make it green
-   url: http://localhost:5173/cart
+<annotated_page untrusted="true">
+url: http://localhost:5173/cart
+</annotated_page>
    rect: x=5 y=15 100×31 at viewport 900×600 (scroll 0,300); click point 10,20
    screenshot: (capture failed)
 
