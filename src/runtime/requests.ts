@@ -16,8 +16,16 @@ interface Parts {
   downloads: Downloads;
   questions: PageQuestions;
   mayLeave: () => Promise<boolean>;
+  /** Whether a redirect may start a program, such as the one for mail. */
+  mayOpenPrograms: () => boolean;
   failed: (failure: LoadFailure) => void;
 }
+
+const leadsToProgram = ({ request, responseHeaders = [] }: Protocol.Fetch.RequestPausedEvent): boolean => {
+  const location = responseHeaders.find(({ name }) => name.toLowerCase() === 'location')?.value;
+  const protocol = location && URL.parse(location, request.url)?.protocol;
+  return Boolean(protocol) && !/^https?:$/.test(protocol!);
+};
 
 /** Which documents a page and its frames get, and which files of this computer. */
 export class PageRequests {
@@ -70,12 +78,13 @@ export class PageRequests {
     if (failure) failed(failure);
     if (status !== undefined) downloads.answered(frameId, request.url);
     else if (!redirectedRequestId) downloads.asked(frameId);
-    if (reason || status !== undefined) return goOn();
 
     const mainFrame = frameId === pageId;
     // The page stays as it was; but a frame without an error page would keep its page loading for ever.
     const errorReason = mainFrame ? 'Aborted' : 'BlockedByClient';
     const refuse = () => page.send('Fetch.failRequest', { requestId, errorReason });
+    if (leadsToProgram(paused) && !this.#parts.mayOpenPrograms()) return refuse();
+    if (reason || status !== undefined) return goOn();
     if (request.url === LEAVES) return refuse();
     // A frame can name the address that we went back to, which the page itself may have put into the history.
     const isOurs = mainFrame && request.url === this.#sentTo;

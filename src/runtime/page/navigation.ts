@@ -1,12 +1,15 @@
 import type { PageCalls } from './contract.ts';
 
 /**
- * Runs in every document. When a page wants to go to an app, the browser asks nobody: it puts an empty page into its
- * place.
+ * Runs in every document and frame. When a page wants to go to an app, the browser asks nobody: it puts an empty page into
+ * its place. Nor does it ask before it starts the mail program, once a key was pressed anywhere: that takes a click here.
  */
 export const keepFromApps: PageCalls['keepFromApps'] = () =>
   navigation.addEventListener('navigate', (event) => {
-    if (event.destination.url.startsWith('isolated-app:')) event.preventDefault();
+    const { url } = event.destination;
+    const startsProgram = !/^(?:https?|about|blob|data):/.test(url);
+    if (url.startsWith('isolated-app:') || (startsProgram && !navigator.userActivation.isActive))
+      event.preventDefault();
   });
 
 /** Runs in every document. The allowlist would put an error page in its place before `allowNavigation` is asked. */
