@@ -232,7 +232,7 @@ export const bots = {
     tools: {
       web: {
         label: 'Can search the web',
-        hint: 'Lets it look things up online while it works.',
+        hint: 'Lets it look things up online while it works. If it also reads mail or pages of strangers, these can talk it into sending what it has read out with a search: nothing can prevent that.',
       },
       webAccounts: {
         label: 'Your connected web accounts',

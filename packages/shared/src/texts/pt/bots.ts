@@ -234,7 +234,7 @@ export const bots: Translation<typeof en> = {
     tools: {
       web: {
         label: 'Pode pesquisar na web',
-        hint: 'Permite que ele pesquise na internet enquanto trabalha.',
+        hint: 'Permite que ele pesquise na internet enquanto trabalha. Se ele também lê e-mails ou páginas de estranhos, estes podem convencê-lo a enviar o que leu em uma pesquisa: nada pode impedir isso.',
       },
       webAccounts: {
         label: 'Suas contas web conectadas',
