@@ -6,7 +6,6 @@ import { KILL_GRACE_MS } from '../common/processGroup.ts';
 import { isMenu, isView, waitsForPrompt } from './agentScreen.ts';
 import type { AnswerResult, Delivery, PaneSink, PendingPrompt, RunningPane, SendOptions } from './contract.ts';
 import { takesPaste } from './detect.ts';
-import { wordsOf } from './lastAnswer.ts';
 import {
   CANCELLING_KEYS,
   OBSERVING_TIMINGS,
@@ -16,6 +15,7 @@ import {
 } from './programObserver.ts';
 import { TYPING_MAX_WAIT_MS, TYPING_PAUSE_MS } from '../common/personTypes.ts';
 import type { Terminal } from './pty.ts';
+import { HEARING_TIMINGS, isEffortCommand, Receipts, startsAnew } from './receipts.ts';
 import type { Screen } from './screen.ts';
 import { ScrollbackBuffer } from './scrollback.ts';
 import { type Stopped, Stopper, STOPPING_TIMINGS } from './stopper.ts';
@@ -26,13 +26,10 @@ export const TIMINGS = {
   ...TYPING_TIMINGS,
   ...OBSERVING_TIMINGS,
   ...STOPPING_TIMINGS,
+  ...HEARING_TIMINGS,
   BEFORE_SEND: { quiet: 500, atMost: 15_000 },
   /** A program that has shown nothing for so long gets no prompt. */
   LOADING_MAX_MS: 75_000,
-  /** A CLI writes a prompt down within 0.4 s, on a busy machine later. */
-  HEARD_MAX_MS: 10_000,
-  /** For a command, or what looks like one. */
-  COMMAND_MAX_MS: 4000,
   AFTER_STEER: { quiet: 400, atMost: 3000 },
   TYPING_PAUSE_MS,
   TYPING_MAX_WAIT_MS,
@@ -42,9 +39,6 @@ export const TIMINGS = {
 
 /** The end of the output that holds the last whole screen. */
 const SCREEN_WINDOW = 20_000;
-
-/** The CLI answers this one on its screen, without a turn. */
-const isEffortCommand = (text: string) => /^\/effort (?:low|medium|high)$/.test(text);
 
 interface SessionOptions {
   paneId: string;
@@ -61,13 +55,8 @@ interface SessionOptions {
   release: () => Promise<void>;
 }
 
-/** The conversation so far is over, so nothing of it is told again. */
-const startsAnew = (text: string) => /^\/(?:clear|new|reset)\s*$/.test(text);
 /** The CLIs would overlook the words: "/new page is blank" would end the conversation, and reach nobody. */
 const seemsToStartAnew = (text: string) => /^\/(?:clear|new|reset)\s+\S/.test(text);
-
-/** The person can go on for days without a prompt from here. */
-const MOST_WRITTEN = 20;
 
 /** Ctrl-Z. */
 const SUSPEND = '\x1a';
@@ -86,6 +75,9 @@ const REFUSALS = {
   draft: 'what the user has begun to type there could not be set aside',
   unheard: 'the agent did not take it',
 };
+
+/** Why a prompt may not be typed now, if so. */
+type Refusal = () => Delivery | undefined;
 
 /** The last thing that an agent was told, and what became of it. */
 interface Turn {
@@ -107,6 +99,7 @@ export class TerminalSession implements RunningPane {
   readonly #terminal: Terminal;
   readonly #typist: Typist;
   readonly #stopper: Stopper;
+  readonly #receipts: Receipts;
   readonly #cli: TerminalTraits;
   #turn: Turn = { isOurs: false };
   #sends: Promise<unknown> = Promise.resolve();
@@ -120,8 +113,6 @@ export class TerminalSession implements RunningPane {
   /** What he types while a prompt of ours stands in the input line. */
   #heldKeys: string[] | undefined;
   #whyRefused: string | null = null;
-  /** The words of the prompts that the CLI has written down since our last Enter; undefined before its first. */
-  #written: string[] | undefined;
   #watcher: PaneWatcher | undefined;
   #closed = false;
 
@@ -155,6 +146,13 @@ export class TerminalSession implements RunningPane {
       sink,
       timings,
       end: () => this.#end(),
+    });
+    this.#receipts = new Receipts({
+      cli: this.#cli,
+      terminal,
+      program: this.#program,
+      typist: this.#typist,
+      timings,
     });
     this.#questions = new TerminalQuestions({
       write: (answer) => terminal.write(answer),
@@ -207,10 +205,7 @@ export class TerminalSession implements RunningPane {
 
   /** The sink of the watcher. */
   readonly onWatched = (event: WatchedEvent): void => {
-    if (event.type === 'heard') {
-      this.#written = [...(this.#written ?? []).slice(1 - MOST_WRITTEN), wordsOf(event.text)];
-      return;
-    }
+    if (event.type === 'heard') return this.#receipts.heard(event.text);
     const isAnswer = event.type === 'tool_use' || (event.type === 'metrics' && event.metrics.requests > 0);
     if (isAnswer) this.#turn.unanswered = undefined;
     this.#program.watched(event);
@@ -222,7 +217,7 @@ export class TerminalSession implements RunningPane {
     if (this.#cli.isPlain) return false;
     if (!program.isBusy || this.#turn.stopped) return program.isAtWork;
     const { unanswered } = this.#turn;
-    if (unanswered && this.#isWritten(unanswered.text) && !program.mayBeAnswered) return true;
+    if (unanswered && this.#receipts.has(unanswered.text) && !program.mayBeAnswered) return true;
     const isFree = () => program.drawsAsKnown && waitsForPrompt(program.rows());
     const sinceTaken = performance.now() - (unanswered?.takenAt ?? 0);
     await this.#typist.until(() => program.isAtWork || !isFree(), this.#options.timings.TURN_START_MS - sinceTaken);
@@ -247,13 +242,12 @@ export class TerminalSession implements RunningPane {
 
   async #send(
     prompt: string,
-    { mayInterrupt = true, mayBegin = () => true, background }: SendOptions,
+    { mayInterrupt = true, mayBegin = () => true, background = '' }: SendOptions,
     isWithdrawn: () => boolean,
     /** The caller need not wait until the person's own text is back. */
     onTaken: () => void,
   ): Promise<Delivery> {
-    const { timings } = this.#options;
-    const [program, typist] = [this.#program, this.#typist];
+    const program = this.#program;
     const refusal = (): Delivery | undefined => {
       if (!this.#terminal.running || this.#closed) return this.#refuse('ended');
       if (isWithdrawn()) return this.#refuse('interrupted');
@@ -261,46 +255,14 @@ export class TerminalSession implements RunningPane {
       if (program.pending) this.#whyRefused = isView(program.pending) ? REFUSALS.view : REFUSALS.asks;
       return program.pending ? 'asks' : undefined;
     };
-
-    const isLoading = () => !program.isReady || program.isBlank;
-    await typist.until(() => !isLoading() || refusal() !== undefined, timings.LOADING_MAX_MS);
-    if (!refusal() && isLoading()) return this.#refuse('silent');
-    const isTyping = () =>
-      performance.now() - this.#lastKeyAt < timings.TYPING_PAUSE_MS ||
-      (performance.now() - this.#lastEnterAt < timings.TURN_START_MS && !program.isAtWork);
-    if (!this.#cli.isPlain)
-      await typist.until(() => !isTyping() || refusal() !== undefined, timings.TYPING_MAX_WAIT_MS);
-    await this.#stopper.stopping;
-    if (isView(program.pending)) program.lookForPrompt(); // the person may have closed it just now
-    if (refusal()) return refusal()!;
-    if (!isEffortCommand(prompt)) this.#mustRest = undefined;
-    if (!mayInterrupt && !this.#cli.isPlain && (program.isBusy || program.isAtWork)) return 'busy';
-    // A running turn is stopped, so that the new prompt is heard.
-    if (await this.#isInTurn()) {
-      if (!mayInterrupt) return 'busy';
-      // In an editor of the person, the key would stop nothing, and the agent would be ended with his text.
-      await typist.until(() => !program.isCovered, timings.AFTER_ECHO.atMost);
-      if (program.isCovered) program.askToCloseView();
-      if (refusal()) return refusal()!;
-      await this.#stopper.stop(this.#turn);
-      await typist.silence(timings.AFTER_STEER);
-      if (refusal()) return refusal()!;
-    }
-    const isQuiet = () => typist.silentMs >= timings.BEFORE_SEND.quiet;
-    const awaitsInputLine = program.drawsAsKnown;
-    const isInSight = () => !awaitsInputLine || program.input !== null || program.question !== null;
-    const takesKeys = () => isInSight() || typist.silentMs >= timings.WORK_SILENCE_MS;
-    await typist.until(() => refusal() !== undefined || (isQuiet() && takesKeys()), timings.BEFORE_SEND.atMost);
-    // This silence is shorter than the one after which questions are looked for, and the prompt would answer them.
-    if (!refusal() && (isQuiet() || program.question)) await program.lookForQuestion();
-    if (refusal()) return refusal()!;
+    const isHeldBack =
+      (await this.#untilPersonPauses(refusal)) ??
+      (await this.#endTurnFor(prompt, mayInterrupt, refusal)) ??
+      (await this.#untilItListens(refusal));
+    if (isHeldBack) return isHeldBack;
     const type = async (isReturned: boolean): Promise<Delivery> => {
-      const hasWay = () => !awaitsInputLine || program.input !== null;
-      await typist.until(hasWay, timings.AFTER_ECHO.atMost); // while it draws anew, the line is gone for a moment
-      if (!hasWay()) {
-        program.askToCloseView();
-        return refusal()!;
-      }
+      const whyNot = await this.#findInputLine(refusal);
+      if (whyNot) return whyNot;
       if (!isReturned && this.#isTextInTheWay) return this.#refuse('draft');
       const { stopped, unanswered } = this.#turn;
       const isForgotten = stopped && this.#cli.forgetsStoppedPrompt && !startsAnew(prompt);
@@ -311,12 +273,68 @@ export class TerminalSession implements RunningPane {
         this.#whyRefused = null;
         onTaken();
       }
-      if (!isTaken && !program.pending) await typist.clearInput();
+      if (!isTaken && !program.pending) await this.#typist.clearInput();
       return isTaken && !isWithdrawn() ? 'taken' : (refusal() ?? this.#refuse('unheard'));
     };
     return this.#whileKeysWait(async () =>
-      (await this.#returnedPrompt(prompt)) ? type(true) : typist.besideDraft(() => type(false)),
+      (await this.#returnedPrompt(prompt)) ? type(true) : this.#typist.besideDraft(() => type(false)),
     );
+  }
+
+  /** Also until its program has started. */
+  async #untilPersonPauses(refusal: Refusal): Promise<Delivery | undefined> {
+    const { timings } = this.#options;
+    const [program, typist] = [this.#program, this.#typist];
+    const isLoading = () => !program.isReady || program.isBlank;
+    await typist.until(() => !isLoading() || refusal() !== undefined, timings.LOADING_MAX_MS);
+    if (!refusal() && isLoading()) return this.#refuse('silent');
+    const isTyping = () =>
+      performance.now() - this.#lastKeyAt < timings.TYPING_PAUSE_MS ||
+      (performance.now() - this.#lastEnterAt < timings.TURN_START_MS && !program.isAtWork);
+    if (!this.#cli.isPlain)
+      await typist.until(() => !isTyping() || refusal() !== undefined, timings.TYPING_MAX_WAIT_MS);
+    await this.#stopper.stopping;
+    if (isView(program.pending)) program.lookForPrompt(); // the person may have closed it just now
+    return refusal();
+  }
+
+  /** A running turn is stopped, so that the new prompt is heard. */
+  async #endTurnFor(prompt: string, mayInterrupt: boolean, refusal: Refusal): Promise<Delivery | undefined> {
+    const { timings } = this.#options;
+    const [program, typist] = [this.#program, this.#typist];
+    if (!isEffortCommand(prompt)) this.#mustRest = undefined;
+    if (!mayInterrupt && !this.#cli.isPlain && (program.isBusy || program.isAtWork)) return 'busy';
+    if (!(await this.#isInTurn())) return undefined;
+    if (!mayInterrupt) return 'busy';
+    // In an editor of the person, the key would stop nothing, and the agent would be ended with his text.
+    await typist.until(() => !program.isCovered, timings.AFTER_ECHO.atMost);
+    if (program.isCovered) program.askToCloseView();
+    if (refusal()) return refusal();
+    await this.#stopper.stop(this.#turn);
+    await typist.silence(timings.AFTER_STEER);
+    return refusal();
+  }
+
+  async #untilItListens(refusal: Refusal): Promise<Delivery | undefined> {
+    const { timings } = this.#options;
+    const [program, typist] = [this.#program, this.#typist];
+    const isQuiet = () => typist.silentMs >= timings.BEFORE_SEND.quiet;
+    const isInSight = () => !program.drawsAsKnown || program.input !== null || program.question !== null;
+    const takesKeys = () => isInSight() || typist.silentMs >= timings.WORK_SILENCE_MS;
+    await typist.until(() => refusal() !== undefined || (isQuiet() && takesKeys()), timings.BEFORE_SEND.atMost);
+    // This silence is shorter than the one after which questions are looked for, and the prompt would answer them.
+    if (!refusal() && (isQuiet() || program.question)) await program.lookForQuestion();
+    return refusal();
+  }
+
+  /** While it draws anew, the line is gone for a moment. */
+  async #findInputLine(refusal: Refusal): Promise<Delivery | undefined> {
+    const program = this.#program;
+    const hasWay = () => !program.drawsAsKnown || program.input !== null;
+    await this.#typist.until(hasWay, this.#options.timings.AFTER_ECHO.atMost);
+    if (hasWay()) return undefined;
+    program.askToCloseView();
+    return refusal();
   }
 
   /** What the person types meanwhile comes after it. */
@@ -367,14 +385,15 @@ export class TerminalSession implements RunningPane {
     if (!isSeen || program.pending || isWithdrawn() || !mayBegin()) return false;
     const text = [background, prompt].filter(Boolean).join('\n\n');
     this.#turn = { isOurs: true, unanswered: { text, takenAt: performance.now() } };
-    if (this.#written) this.#written = [];
+    this.#receipts.forget();
     if (!isEffortCommand(prompt)) program.startTurn();
 
     const isNoCommand = () => !isText && program.rejectsCommand(text);
     const isTaken = await program.whileTyping(async () => {
       const isOver = () => isWithdrawn() || isNoCommand();
-      const hasLeft = await typist.pressEnter(() => program.isAtWork || this.#isWritten(text), isOver);
-      return hasLeft && (await this.#isHeard(text, isOver)) && !isNoCommand();
+      const hasLeft = await typist.pressEnter(() => program.isAtWork || this.#receipts.has(text), isOver);
+      const isAnswered = () => !this.#turn.unanswered;
+      return hasLeft && (await this.#receipts.isTaken(text, { isRefused: isOver, isAnswered })) && !isNoCommand();
     });
     if (isTaken && startsAnew(text) && !program.isAtWork) program.setStatus('idle'); // no file tells that it is done
     if (isTaken) return true;
@@ -386,35 +405,6 @@ export class TerminalSession implements RunningPane {
     if (!isWithdrawn() && this.#terminal.running && !program.isAtWork) program.setStatus('idle');
     program.lookForPrompt();
     return false;
-  }
-
-  #isWritten(text: string): boolean {
-    return this.#written?.some((words) => words.includes(wordsOf(text))) ?? false;
-  }
-
-  /**
-   * A prompt has left the input line. Whether the agent has it tells the file in which the CLI writes down what it was told,
-   * once it has begun one. An agent at work may write later, and Codex leaves out its own commands.
-   */
-  async #isHeard(text: string, isRefused: () => boolean): Promise<boolean> {
-    const { timings } = this.#options;
-    const [program, typist] = [this.#program, this.#typist];
-    const mayBeCommand = text.startsWith('/');
-    const isWrittenDown = this.#written !== undefined || (mayBeCommand && this.#cli.writesCommands);
-    if (!isWrittenDown || startsAnew(text) || isEffortCommand(text)) return true;
-    const hasDialog = () => mayBeCommand && !program.input;
-    // It writes some in other words, such as the path of a picture, and then works on it or has answered.
-    const isRewritten = () =>
-      Boolean(this.#written?.length) && (!this.#turn.unanswered || (!mayBeCommand && program.isAtWork));
-    const isOver = () => this.#isWritten(text) || isRewritten() || isRefused() || hasDialog();
-    const end = performance.now() + (mayBeCommand ? timings.COMMAND_MAX_MS : timings.HEARD_MAX_MS);
-    while (!isOver() && performance.now() < end) {
-      program.look(); // a session's file may have begun only now
-      await typist.until(isOver, timings.LOOK_MS);
-      if (!this.#terminal.running) break;
-    }
-    const isUnwritten = mayBeCommand && !this.#cli.writesCommands;
-    return this.#isWritten(text) || isRewritten() || program.isAtWork || isUnwritten || hasDialog();
   }
 
   /** At a typed tab, a shell would complete a word. It has this mode on while it reads a command. */
