@@ -56,8 +56,10 @@ test.each([
   await app().waitFor(`document.querySelectorAll('[role=menu] [role=group]').length === 1`);
 });
 
-test('an agent whose login is refused waits for the person', async () => {
-  const { call, showCockpit, workspaceId } = await startWithRealClis(() => ({ status: 401, say: 'invalid key' }));
+test('an agent whose login is refused waits for the person, and hears them once it is mended', async () => {
+  let isMended = false;
+  const answer = () => (isMended ? { say: 'Done.' } : { status: 401, say: 'invalid key' });
+  const { call, showCockpit, workspaceId } = await startWithRealClis(answer);
   await showCockpit();
   const open = async (adapter: string) => {
     const { id } = await call('pane.create', { workspaceId, adapter });
@@ -72,6 +74,10 @@ test('an agent whose login is refused waits for the person', async () => {
   await expect.poll(status).toEqual(paneIds.map(() => 'waiting_for_input'));
   const questions = await Promise.all(paneIds.map(async (id) => (await call('pane.question', id)).question));
   expect(questions).toEqual(['/login', '401', '401'].map((words) => expect.stringContaining(words)));
+
+  isMended = true;
+  for (const id of paneIds) expect(await call('pane.send', id, 'Go on')).toEqual({ accepted: true });
+  await expect.poll(status).toEqual(paneIds.map(() => 'idle'));
 });
 
 test('an agent whose usage limit is reached waits for the person, and can be stopped beside a half-typed text', async () => {

@@ -12,6 +12,8 @@ export interface PendingPrompt {
   /** What to type for each choice, when that is not its number and Enter. */
   keys?: string[];
   kind: PromptKind;
+  /** Nothing is asked: a limit or a refused login has stopped the agent, and its input line takes the next prompt. */
+  isNotice?: true;
   /** A usage limit is reached: once it is reset, the agent may go on without an answer. */
   isLimit?: true;
 }
@@ -22,7 +24,7 @@ export type Delivery =
   | 'taken'
   /**
    * It asks something, or the person has left a view open: it hears no prompt before the answer, see `pendingPrompt`.
-   * Nothing was typed.
+   * So too after a limit or a refused login, for a prompt that may not interrupt. Nothing was typed.
    */
   | 'asks'
   /** It works and may not be interrupted, or nothing may begin now. Nothing was typed. */

@@ -149,7 +149,13 @@ export const detectUsageLimit = (lines: readonly string[]): PendingPrompt | null
   if (from < 0) return null;
   const notice = lines.slice(from).map((line) => line.trim());
   const question = notice.filter(Boolean).slice(0, 3).join('\n');
-  return { kind: 'text', question, choices: [], ...(USAGE_LIMIT.test(notice[0]!) && { isLimit: true }) };
+  return {
+    kind: 'text',
+    question,
+    choices: [],
+    isNotice: true,
+    ...(USAGE_LIMIT.test(notice[0]!) && { isLimit: true }),
+  };
 };
 
 const YES_NO_QUESTION = /\((?:y\/n|s\/n|yes\/no)\)\s*[:?]?$/i;

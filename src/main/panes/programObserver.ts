@@ -202,6 +202,10 @@ export class ProgramObserver {
   get pending(): PendingPrompt | null {
     return this.#pending;
   }
+  /** It hears no prompt before the answer. */
+  get holdsPrompts(): boolean {
+    return this.#pending !== null && !this.#pending.isNotice;
+  }
   rows(): string[] {
     return this.#options.screen?.rows() ?? [];
   }
@@ -363,7 +367,7 @@ export class ProgramObserver {
     if ((found && !found.isLimit) || !this.awaitsReset) return found;
     const notice = this.#limitOnScreen()?.question ?? AT_LIMIT; // a low pane has no room for it
     const question = this.#isInterrupted ? `${NOT_STOPPED}\n${notice}` : notice;
-    return { kind: 'text', question, choices: [], isLimit: true };
+    return { kind: 'text', question, choices: [], isNotice: true, isLimit: true };
   }
 
   #limitOnScreen(): PendingPrompt | null {

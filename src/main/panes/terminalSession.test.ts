@@ -63,6 +63,15 @@ test('a question that a prompt has cancelled on its way does not hold it back', 
   expect(await sent).toBe('taken');
 });
 
+test('the notice of a limit holds back only what may wait', async () => {
+  const { session, typed, print, prompts } = start('evu');
+  print("\r\nYou've hit your usage limit\r\n");
+  expect(await session.send('Next card', { mayInterrupt: false })).toBe('asks');
+  expect(typed).toEqual([]);
+  expect(await session.send('Go on')).toBe('taken');
+  expect(prompts()).toEqual(['text', null]);
+});
+
 test('a password is not typed once its question has gone: it would be shown', async () => {
   const { session, typed, print, prompts } = start('shell');
   print(`\r\n${PASSWORD}`);

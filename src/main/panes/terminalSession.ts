@@ -252,8 +252,10 @@ export class TerminalSession implements RunningPane {
       if (!this.#terminal.running || this.#closed) return this.#refuse('ended');
       if (isWithdrawn()) return this.#refuse('interrupted');
       if (!mayBegin()) return 'busy';
-      if (program.pending) this.#whyRefused = isView(program.pending) ? REFUSALS.view : REFUSALS.asks;
-      return program.pending ? 'asks' : undefined;
+      // What may wait does so until the person has seen to the limit or the login.
+      if (!program.holdsPrompts && (mayInterrupt || !program.pending)) return undefined;
+      this.#whyRefused = isView(program.pending) ? REFUSALS.view : REFUSALS.asks;
+      return 'asks';
     };
     const isHeldBack =
       (await this.#untilPersonPauses(refusal)) ??
@@ -273,7 +275,7 @@ export class TerminalSession implements RunningPane {
         this.#whyRefused = null;
         onTaken();
       }
-      if (!isTaken && !program.pending) await this.#typist.clearInput();
+      if (!isTaken && !program.holdsPrompts) await this.#typist.clearInput();
       return isTaken && !isWithdrawn() ? 'taken' : (refusal() ?? this.#refuse('unheard'));
     };
     return this.#whileKeysWait(async () =>
@@ -382,7 +384,8 @@ export class TerminalSession implements RunningPane {
     const shellPastes = prompt.includes('\t') && this.#shellTakesPaste();
     const isSeen = await typist.enterText(prompt, { background, shellPastes });
     if (program.question) program.lookForPrompt(); // it has come during the paste
-    if (!isSeen || program.pending || isWithdrawn() || !mayBegin()) return false;
+    if (!isSeen || program.holdsPrompts || isWithdrawn() || !mayBegin()) return false;
+    program.dropQuestion(); // the notice that stood there
     const text = [background, prompt].filter(Boolean).join('\n\n');
     this.#turn = { isOurs: true, unanswered: { text, takenAt: performance.now() } };
     this.#receipts.forget();
