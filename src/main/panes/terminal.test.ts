@@ -116,13 +116,16 @@ describe('prompts', () => {
     expect(readFileSync(join(work, 'long.txt'), 'utf8') === text).toBe(true);
   });
 
-  test('a new prompt stops the running turn; two sends go one after the other', async () => {
+  test.each([
+    ['sent', () => panes.send('pane', 'a')],
+    ['typed', async () => panes.write('pane', 'a\r')],
+  ])('a new prompt stops the turn of one that was %s; two sends go one after the other', async (_, begin) => {
     await start({ adapter: 'claude' }, { claude: [[{ hang: true }], [{ hang: true }], [{ say: 'third' }]] });
-    await panes.send('pane', 'a');
+    await begin();
     await expect.poll(() => texts('prompt')).toEqual(['a']);
     expect(await Promise.all([panes.send('pane', 'b'), panes.send('pane', 'c')])).toEqual(['taken', 'taken']);
     await expect.poll(output).toMatch(/Interrupted[^]*Interrupted[^]*third/);
-    // Each was still unanswered, and had been reported as taken: none may vanish from the conversation.
+    // Each was still unanswered, and Claude had it: none may vanish from the conversation.
     expect(texts('prompt')).toEqual(['a', 'a\n\nb', 'a\n\nb\n\nc']);
   });
 

@@ -83,7 +83,7 @@ type Refusal = () => Delivery | undefined;
 interface Turn {
   /** It came from here, and not from the keys of the person. */
   isOurs: boolean;
-  /** Our prompt, until the CLI writes of an answer. */
+  /** Until the CLI writes of an answer. What the person has typed is known once it is written down. */
   unanswered?: { text: string; takenAt: number } | undefined;
   /** By our own Escape. */
   stopped?: Stopped;
@@ -205,7 +205,11 @@ export class TerminalSession implements RunningPane {
 
   /** The sink of the watcher. */
   readonly onWatched = (event: WatchedEvent): void => {
-    if (event.type === 'heard') return this.#receipts.heard(event.text);
+    if (event.type === 'heard') {
+      const isTyped = !this.#turn.isOurs && !this.#program.isInterrupted;
+      if (isTyped) this.#turn.unanswered = { text: event.text, takenAt: performance.now() };
+      return this.#receipts.heard(event.text);
+    }
     const isAnswer = event.type === 'tool_use' || (event.type === 'metrics' && event.metrics.requests > 0);
     if (isAnswer) this.#turn.unanswered = undefined;
     this.#program.watched(event);
@@ -357,16 +361,17 @@ export class TerminalSession implements RunningPane {
   }
 
   /**
-   * Claude puts a prompt whose turn was stopped early back into its input line. When an interruption has stopped it, it is
-   * cleared away; when a newer prompt has, it stays, and they go together: it was reported as taken.
+   * Claude puts a prompt whose turn was stopped early back into its input line. When a newer prompt has stopped it, it
+   * stays, and they go together: Claude had it. When an interruption has, ours is cleared away, and the person's is theirs.
    */
   async #returnedPrompt(next: string): Promise<boolean> {
     const { isOurs, stopped } = this.#turn;
-    if (!isOurs || !stopped || !this.#cli.restoresPrompt || this.#lastKeyAt > stopped.at) return false;
+    if (!stopped || !this.#cli.restoresPrompt || this.#lastKeyAt > stopped.at) return false;
     const { typed } = this.#typist;
-    if (!typed || typed.text === stopped.draft) return false;
+    // The screen may still have shown the prompt when its turn was stopped: no draft is there without a key of the person.
+    if (!typed || (this.#lastKeyAt > -Infinity && typed.text === stopped.draft)) return false;
     if (!this.#program.isInterrupted && !startsAnew(next)) return true;
-    await this.#typist.clearInput();
+    if (isOurs) await this.#typist.clearInput();
     return false;
   }
 
