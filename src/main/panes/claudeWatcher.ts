@@ -107,6 +107,8 @@ export class ClaudeUsageWatcher implements PaneWatcher {
     if (type === 'cost-state') return this.#onCost(line, isHistory);
     if (isHistory || line['isMeta'] === true || line['isSidechain'] === true) return;
     if (type === 'user') this.#onUser(line);
+    const ownCommand = type === 'system' && subtype === 'local_command' && commandIn(textOf(line['content']) ?? '');
+    if (ownCommand) this.#sink({ type: 'heard', paneId: this.#paneId, text: ownCommand });
     // What it is told in the middle of a turn waits there.
     if (type === 'queue-operation' && textOf(line['content']))
       this.#sink({ type: 'heard', paneId: this.#paneId, text: textOf(line['content'])! });

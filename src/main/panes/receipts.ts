@@ -10,6 +10,8 @@ export const HEARING_TIMINGS = {
   HEARD_MAX_MS: 10_000,
   /** For a command, or what looks like one. */
   COMMAND_MAX_MS: 4000,
+  /** What a CLI does at its own command, it draws at once. */
+  COMMAND_QUIET_MS: 400,
   LOOK_MS: STOPPING_TIMINGS.LOOK_MS,
 };
 
@@ -27,6 +29,13 @@ interface ReceiptsOptions {
   program: ProgramObserver;
   typist: Typist;
   timings: typeof HEARING_TIMINGS;
+}
+
+interface Submission {
+  /** Or what looks like one. */
+  isCommand: boolean;
+  isRefused: () => boolean;
+  isAnswered: () => boolean;
 }
 
 /** Whether an agent has a prompt that has left its input line: the CLIs write down what they are told. */
@@ -53,23 +62,26 @@ export class Receipts {
     return this.#written?.some((words) => words.includes(wordsOf(text))) ?? false;
   }
 
-  /** An agent at work may write later, and Codex leaves out its own commands. */
-  async isTaken(text: string, { isRefused, isAnswered }: Record<'isRefused' | 'isAnswered', () => boolean>) {
+  /**
+   * An agent at work may write later. Codex and Gemini CLI leave out their own commands, and Claude some: these count as
+   * taken unless they are refused, as the same one sent again, as a text, would be a turn that nobody has asked for.
+   */
+  async isTaken(text: string, { isCommand, isRefused, isAnswered }: Submission): Promise<boolean> {
     const { cli, terminal, program, typist, timings } = this.#options;
-    const mayBeCommand = text.startsWith('/');
-    const isWrittenDown = this.#written !== undefined || (mayBeCommand && cli.writesCommands);
+    const isWrittenDown = this.#written !== undefined || (isCommand && cli.writesCommands);
     if (!isWrittenDown || startsAnew(text) || isEffortCommand(text)) return true;
-    const hasDialog = () => mayBeCommand && !program.input;
+    const hasDialog = () => isCommand && !program.input;
+    const isCarriedOut = () =>
+      isCommand && !cli.writesCommands && !program.isAtWork && typist.silentMs > timings.COMMAND_QUIET_MS;
     // It writes some in other words, such as the path of a picture, and then works on it or has answered.
-    const isRewritten = () => Boolean(this.#written?.length) && (isAnswered() || (!mayBeCommand && program.isAtWork));
-    const isOver = () => this.has(text) || isRewritten() || isRefused() || hasDialog();
-    const end = performance.now() + (mayBeCommand ? timings.COMMAND_MAX_MS : timings.HEARD_MAX_MS);
+    const isRewritten = () => Boolean(this.#written?.length) && (isAnswered() || (!isCommand && program.isAtWork));
+    const isOver = () => this.has(text) || isRewritten() || isRefused() || hasDialog() || isCarriedOut();
+    const end = performance.now() + (isCommand ? timings.COMMAND_MAX_MS : timings.HEARD_MAX_MS);
     while (!isOver() && performance.now() < end) {
       program.look(); // a session's file may have begun only now
       await typist.until(isOver, timings.LOOK_MS);
       if (!terminal.running) break;
     }
-    const isUnwritten = mayBeCommand && !cli.writesCommands;
-    return this.has(text) || isRewritten() || program.isAtWork || isUnwritten || hasDialog();
+    return isCommand || this.has(text) || isRewritten() || program.isAtWork;
   }
 }

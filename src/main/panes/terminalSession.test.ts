@@ -246,6 +246,21 @@ test('a view that the person has left open gets no prompt, and can be closed', a
   expect([session.pending, status()]).toEqual([null, 'idle']);
 });
 
+test('a command that Claude writes down nowhere is not sent again as a text', async () => {
+  const { session, print, typed, events } = withScreen('claude');
+  print(CLAUDE_AT_REST);
+  const clock = setInterval(() => vi.advanceTimersByTime(100), 5);
+  onTestFinished(() => clearInterval(clock));
+  const sent = session.send('/release-notes');
+  await vi.waitUntil(() => typed.length === 1);
+  print('/release-notes', 1);
+  await vi.waitUntil(() => typed.includes('\r'));
+  print('\x1b[22H❯ \x1b[K', 1);
+  expect(await sent).toBe('taken');
+  expect(typed).toEqual(['\x1b[200~/release-notes\x1b[201~', '\r']);
+  expect(events.findLast(({ type }) => type === 'status')).toMatchObject({ status: 'idle' });
+});
+
 test('an agent at work below a view is stopped, also where the user has switched its title off', async () => {
   const { session, print, typed } = withScreen('claude');
   print(CLAUDE_AT_REST);

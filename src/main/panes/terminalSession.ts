@@ -396,17 +396,21 @@ export class TerminalSession implements RunningPane {
     this.#receipts.forget();
     if (!isEffortCommand(prompt)) program.startTurn();
 
-    const isNoCommand = () => !isText && program.rejectsCommand(text);
+    const isCommand = !isText && text.startsWith('/');
+    const isNoCommand = () => isCommand && program.rejectsCommand(text);
     const isTaken = await program.whileTyping(async () => {
       const isOver = () => isWithdrawn() || isNoCommand();
       const hasLeft = await typist.pressEnter(() => program.isAtWork || this.#receipts.has(text), isOver);
       const isAnswered = () => !this.#turn.unanswered;
-      return hasLeft && (await this.#receipts.isTaken(text, { isRefused: isOver, isAnswered })) && !isNoCommand();
+      const submission = { isCommand, isRefused: isOver, isAnswered };
+      return hasLeft && (await this.#receipts.isTaken(text, submission)) && !isNoCommand();
     });
-    if (isTaken && startsAnew(text) && !program.isAtWork) program.setStatus('idle'); // no file tells that it is done
+    // No file tells that it is done.
+    const isUnwritten = isCommand && !isEffortCommand(text) && (startsAnew(text) || !this.#receipts.has(text));
+    if (isTaken && isUnwritten && !program.isAtWork && !program.question) program.setStatus('idle');
     if (isTaken) return true;
     this.#turn.unanswered = undefined;
-    if (text.startsWith('/') && !isText && !isWithdrawn() && program.input) {
+    if (isCommand && !isWithdrawn() && program.input) {
       await typist.clearInput();
       return this.#submit(prompt, background, wish, true);
     }

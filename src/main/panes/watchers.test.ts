@@ -134,13 +134,15 @@ describe('Claude Code', () => {
       ),
       user([{ type: 'tool_result', content: 'ok' }]),
       { type: 'queue-operation', operation: 'enqueue', content: 'Wait' },
+      { type: 'system', subtype: 'local_command', content: '<command-name>/color</command-name>' },
+      { type: 'system', subtype: 'local_command', content: '<local-command-stdout>Set</local-command-stdout>' },
     ];
     write(claudeSessionFile('/shop', 's1'), '');
     const watcher = watch();
     write(claudeSessionFile('/shop', 's1'), lines.map((line) => `${JSON.stringify(line)}\n`).join(''));
     watcher.flush();
     const told = events.flatMap((event) => (event.type === 'heard' ? wordsOf(event.text) : []));
-    expect(told).toEqual(['OneTwo', 'tidyit', 'Wait']);
+    expect(told).toEqual(['OneTwo', 'tidyit', 'Wait', 'color']);
   });
 
   const ended = { type: 'assistant', message: { stop_reason: 'end_turn', usage: { input_tokens: 1000 } } };
