@@ -110,6 +110,7 @@ export const SPECS: Readonly<Record<AdapterId, AgentSpec>> = {
       workingTitle: /^[\u2801-\u28ff]/,
       composer: /Ask Codex|›\s*$/im,
       isQuiescent: true,
+      hasGapsInFiles: true,
       takesPaste: true,
       runsBang: true,
       placeholder: /^Ask Codex/,

@@ -134,6 +134,8 @@ export class ProgramObserver {
   #sinceAnswer = 0;
   /** The person has pressed keys in the input line of a resting agent, and no turn has begun since: a menu is theirs. */
   #isWithPerson = false;
+  /** At the last look, it waited for a prompt: the echo of what the person types there since is no work. */
+  #showsRest = false;
   #isTyping = false;
   #isStopping = false;
   #hasEnded = false;
@@ -279,10 +281,11 @@ export class ProgramObserver {
     const isNews = this.#booted && (this.#lastStatus === 'idle' || !this.#hasShownWork);
     if (isNews && !this.#statusFromFiles && this.#cli.isQuiescent && agentBusyIn(chunk)) {
       this.#hasShownWork = true;
+      this.#showsRest = false;
       this.#idle.stop(); // it may be set for the longer wait
       if (this.#lastStatus === 'idle') this.setStatus('thinking'); // a turn that the user started by typing
     }
-    this.#idle.touch();
+    if (!this.#showsRest) this.#idle.touch();
   }
 
   readonly #becomeReady = () => {
@@ -321,6 +324,7 @@ export class ProgramObserver {
     this.#flowTimer = undefined;
     void this.#watcher?.look?.();
     this.#lookForWork();
+    this.#showsRest = this.isBusy && this.drawsAsKnown && waitsForPrompt(this.rows());
     const [before, now] = [this.#seenQuestion, this.question];
     this.#seenQuestion = now;
     const isNews = now && !isSameQuestion(now, before) && !isSameQuestion(now, this.#pending);
@@ -438,12 +442,16 @@ export class ProgramObserver {
     const isIdle = this.drawsAsKnown
       ? waitsForPrompt(this.rows())
       : looksLikeAgentIdle(adapter.id, output.tail(IDLE_WINDOW));
-    if (isIdle) this.setStatus('idle');
+    if (isIdle) return this.setStatus('idle');
+    if (!this.#showsRest) return;
+    this.#showsRest = false; // it has gone on since the last look
+    this.#idle.touch();
   };
 
   #watchScreenForIdle() {
     if (this.#cli.hasGapsInFiles) this.#statusFromFiles = false;
     this.#idle.stop();
+    this.#showsRest = false;
     if (!this.#cli.isPlain) this.#idle.touch();
   }
 

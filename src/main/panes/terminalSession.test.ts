@@ -261,6 +261,17 @@ test('a command that Claude writes down nowhere is not sent again as a text', as
   expect(events.findLast(({ type }) => type === 'status')).toMatchObject({ status: 'idle' });
 });
 
+test('an agent that has answered is idle, though the person types on', () => {
+  const { print, events } = withScreen('gemini');
+  const status = () => events.findLast((event) => event.type === 'status')?.status;
+  print('\r\n > Type your message');
+  print('\x1b[H(esc to cancel, 0s)\x1b[2H > ');
+  expect(status()).toBe('thinking');
+  print('\x1b[H\x1b[K\x1b[2H > ', 500);
+  for (const key of 'and then') print(key, 500);
+  expect(status()).toBe('idle');
+});
+
 test('an agent at work below a view is stopped, also where the user has switched its title off', async () => {
   const { session, print, typed } = withScreen('claude');
   print(CLAUDE_AT_REST);
