@@ -106,6 +106,7 @@ export class ClaudeUsageWatcher implements PaneWatcher {
     if (type === 'assistant' && isObject(message)) return this.#onAnswer(line, message, isHistory);
     if (type === 'cost-state') return this.#onCost(line, isHistory);
     if (isHistory || line['isMeta'] === true || line['isSidechain'] === true) return;
+    if (line['isCompactSummary'] === true) return; // written as if the user had said it
     if (type === 'user') this.#onUser(line);
     const ownCommand = type === 'system' && subtype === 'local_command' && commandIn(textOf(line['content']) ?? '');
     if (ownCommand) this.#sink({ type: 'heard', paneId: this.#paneId, text: ownCommand });

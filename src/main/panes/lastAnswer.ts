@@ -17,8 +17,8 @@ export const textsOf = (content: unknown): string =>
 /** What the CLI writes down of its own commands and its shell mode: the model is not asked. */
 export const NO_TURN = /^<(?:command|local-command|bash)-/;
 
-export const claudeTalk: TalkReader = ({ type, message, isMeta, isSidechain }) => {
-  if (isMeta === true || isSidechain === true) return null;
+export const claudeTalk: TalkReader = ({ type, message, isMeta, isSidechain, isCompactSummary }) => {
+  if ([isMeta, isSidechain, isCompactSummary].includes(true)) return null;
   const text = textsOf(objectOf(message)['content']);
   if (!text || NO_TURN.test(text)) return null;
   return type === 'user' ? 'prompt' : type === 'assistant' ? { text } : null;

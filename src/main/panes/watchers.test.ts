@@ -157,6 +157,7 @@ describe('Claude Code', () => {
     ['a refusal', [user('Hi'), { type: 'assistant', isApiErrorMessage: true, message: {} }], 'thinking idle'],
     ['an interruption', [user([{ type: 'text', text: '[Request interrupted by user]' }])], 'idle'],
     ['commands', [user('<command-name>'), user('<bash-input>'), user('Note', { isMeta: true })], ''],
+    ['"/compact"', [user('So far:', { isCompactSummary: true }), user('<command-name>')], ''],
     ['an agent in the background', [launched, ended, pending(1)], 'thinking tool_use'],
     ['its end', [launched, ended, pending(1), user('Done'), ended, pending()], 'thinking tool_use thinking idle'],
   ])('the status after %s', (_, lines, statuses) => {
