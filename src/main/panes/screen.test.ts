@@ -48,3 +48,14 @@ test('what a program draws at once is never seen half drawn, however slow the ma
   while (!screen.rows()[0]) await new Promise(setImmediate);
   expect(screen.rows()[23]).toContain('link');
 });
+
+test.each([
+  ['❯ \x1b[7mO\x1b[27m\x1b[2mnce fixed, resend', '❯ '],
+  ['❯ /co\x1b[7mn\x1b[27m\x1b[2mtext', '❯ /co'],
+  ['❯ typed\x1b[7m \x1b[27m', '❯ typed '],
+])('what a suggestion begins with, below the cursor, was not typed: %j', async (row, solid) => {
+  const screen = new Screen({ cols: 80, rows: 5 });
+  screen.write(row);
+  await vi.waitFor(() => expect(screen.rows()[0]).not.toBe(''));
+  expect(screen.solidRow(0)).toBe(solid);
+});

@@ -126,7 +126,8 @@ export class Screen {
     const { active } = this.#emulator.buffer;
     const line = active.getLine(active.baseY + row);
     const cells = Array.from({ length: this.#emulator.cols }, (_, column) => line?.getCell(column));
-    const end = cells.findIndex((cell) => cell?.isDim() && /\p{L}/u.test(cell.getChars()));
+    const faint = cells.findIndex((cell) => cell?.isDim() && /\p{L}/u.test(cell.getChars()));
+    const end = cells[faint - 1]?.isInverse() ? faint - 1 : faint; // a cursor is drawn on its first letter
     return line?.translateToString(true, 0, end < 0 ? undefined : end).replaceAll('\u00a0', ' ') ?? '';
   }
 
