@@ -234,6 +234,11 @@ export class ProgramObserver {
     return silentMs() < timings.WORK_SILENCE_MS && showsWork(screen.rows());
   }
 
+  /** In a low pane, only its title tells that it works. */
+  get #restsOnScreen(): boolean {
+    return this.drawsAsKnown && !this.isAtWork && waitsForPrompt(this.rows());
+  }
+
   /** It stands at its usage limit, and goes on by itself once that is reset. */
   get awaitsReset(): boolean {
     return this.#hasWorked && !this.isCovered && !this.isAtWork && awaitsReset(this.rows());
@@ -260,7 +265,9 @@ export class ProgramObserver {
 
   /** What the watcher reports. Once it tells the status, the screen is only a safety. */
   watched(event: PaneEvent): void {
-    if (event.type === 'status') this.#statusFromFiles = true;
+    // What begins may be over by the time that it is read, as after a quick Escape: then only the screen tells.
+    const mayBeOver = event.type === 'status' && event.status === 'thinking' && this.#restsOnScreen;
+    if (event.type === 'status') this.#statusFromFiles = !mayBeOver;
     // The line of the call that asks is often read after its menu is on the screen.
     if (event.type === 'status' && isMenu(this.#pending) && menuOn(this.rows())) return;
     if (event.type === 'status' && this.#isInterrupted && event.status !== 'idle') return;
@@ -324,7 +331,7 @@ export class ProgramObserver {
     this.#flowTimer = undefined;
     void this.#watcher?.look?.();
     this.#lookForWork();
-    this.#showsRest = this.isBusy && this.drawsAsKnown && waitsForPrompt(this.rows());
+    this.#showsRest = this.isBusy && this.#restsOnScreen;
     const [before, now] = [this.#seenQuestion, this.question];
     this.#seenQuestion = now;
     const isNews = now && !isSameQuestion(now, before) && !isSameQuestion(now, this.#pending);
@@ -439,9 +446,7 @@ export class ProgramObserver {
   readonly #onIdle = () => {
     if (!this.isBusy || this.#pending || this.#isTyping) return;
     const { adapter, output } = this.#options;
-    const isIdle = this.drawsAsKnown
-      ? waitsForPrompt(this.rows())
-      : looksLikeAgentIdle(adapter.id, output.tail(IDLE_WINDOW));
+    const isIdle = this.drawsAsKnown ? this.#restsOnScreen : looksLikeAgentIdle(adapter.id, output.tail(IDLE_WINDOW));
     if (isIdle) return this.setStatus('idle');
     if (!this.#showsRest) return;
     this.#showsRest = false; // it has gone on since the last look

@@ -261,6 +261,15 @@ test('a command that Claude writes down nowhere is not sent again as a text', as
   expect(events.findLast(({ type }) => type === 'status')).toMatchObject({ status: 'idle' });
 });
 
+test('a turn that the person has stopped before its file was read keeps no agent at work', () => {
+  const { session, print, events } = withScreen('claude');
+  print(CLAUDE_AT_REST);
+  session.write('\x1b');
+  session.onWatched({ type: 'status', paneId: 'pane', status: 'thinking' });
+  vi.advanceTimersByTime(TIMINGS.AGENT_IDLE_QUIET_MS);
+  expect(events.at(-1)).toMatchObject({ status: 'idle' });
+});
+
 test('an agent that has answered is idle, though the person types on', () => {
   const { print, events } = withScreen('gemini');
   const status = () => events.findLast((event) => event.type === 'status')?.status;
