@@ -68,6 +68,8 @@ test('the notice of a limit holds back only what may wait', async () => {
   print("\r\nYou've hit your usage limit\r\n");
   expect(await session.send('Next card', { mayInterrupt: false })).toBe('asks');
   expect(typed).toEqual([]);
+  expect(await session.send('/effort high')).toBe('taken');
+  expect(session.pending).toMatchObject({ isLimit: true }); // nothing else would say why it waits
   expect(await session.send('Go on')).toBe('taken');
   expect(prompts()).toEqual(['text', null]);
 });

@@ -390,11 +390,13 @@ export class TerminalSession implements RunningPane {
     const isSeen = await typist.enterText(prompt, { background, shellPastes });
     if (program.question) program.lookForPrompt(); // it has come during the paste
     if (!isSeen || program.holdsPrompts || isWithdrawn() || !mayBegin()) return false;
-    program.dropQuestion(); // the notice that stood there
     const text = [background, prompt].filter(Boolean).join('\n\n');
     this.#turn = { isOurs: true, unanswered: { text, takenAt: performance.now() } };
     this.#receipts.forget();
-    if (!isEffortCommand(prompt)) program.startTurn();
+    if (!isEffortCommand(prompt)) {
+      program.dropQuestion(); // the notice that stood there
+      program.startTurn();
+    }
 
     const isCommand = !isText && text.startsWith('/');
     const isNoCommand = () => isCommand && program.rejectsCommand(text);
