@@ -5,7 +5,8 @@ import type { Listener, Wire } from './wire.ts';
 export const plugins = ({ call, on }: Wire) => ({
   list: () => call('plugins:list'),
   catalog: () => call('plugins:catalog'),
-  import: (origin: Arg<'plugins:import'>['origin']) => call('plugins:import', { origin }),
+  import: (origin: Arg<'plugins:import'>['origin'], confirmed?: string) =>
+    call('plugins:import', { origin, confirmed }),
   installFromCatalog: (entryId: string) => call('plugins:installFromCatalog', { entryId }),
   setEnabled: (pluginId: string, enabled: boolean) => call('plugins:setEnabled', { pluginId, enabled }),
   remove: (pluginId: string) => call('plugins:remove', { pluginId }),

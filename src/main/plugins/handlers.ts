@@ -18,7 +18,9 @@ export const pluginHandlers = (pluginHost: PluginHost, plugins: Lazy<Plugins>) =
   return {
     'plugins:list': () => ({ plugins: [...pluginHost.records.list()] }),
     'plugins:catalog': async () => ({ entries: (await plugins()).catalog() }),
-    'plugins:import': async ({ origin }) => ({ plugin: await (await plugins()).install(origin) }),
+    'plugins:import': async ({ origin, confirmed }) => ({
+      plugin: await (await plugins()).install(origin, { confirmed }),
+    }),
     'plugins:installFromCatalog': async ({ entryId }) => {
       const { catalog, install } = await plugins();
       const entry = catalog().find((candidate) => candidate.entryId === entryId);

@@ -5,6 +5,7 @@ import { createServer, type IncomingMessage, type ServerResponse } from 'node:ht
 import type { AddressInfo } from 'node:net';
 import path from 'node:path';
 import type { InstalledPlugin, PluginOrigin } from '@halvek/shared/domain/plugin';
+import { installFailure } from '@halvek/shared/texts/installFailures';
 import { writeSecretFileAtomic } from '../common/secretFile.ts';
 import { inTurn } from '../common/inTurn.ts';
 import { parseObject } from '../common/jsonFields.ts';
@@ -34,7 +35,9 @@ const refusedWith = async <T>(status: number, work: () => T | Promise<T>): Promi
   try {
     return await work();
   } catch (error) {
-    throw error instanceof PluginError ? new SaasBridgeError(status, error.code, error.message) : error;
+    if (!(error instanceof PluginError)) throw error;
+    const advice = error.code === 'PLUGIN_ID_TAKEN' ? installFailure('askedInApp') : '';
+    throw new SaasBridgeError(status, error.code, error.message + advice);
   }
 };
 

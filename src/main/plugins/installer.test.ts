@@ -38,7 +38,7 @@ test.each([
   expect([store.list(), readdirSync(plugins), existsSync(`${plugins}/a/old`)]).toEqual([[older], ['a'], true]);
 });
 
-test('a reinstall keeps the settings, also from its own folder, and one from elsewhere begins without them', async () => {
+test('a reinstall keeps the settings, also from its own folder, and a plug-in that was removed leaves none', async () => {
   const { store, state, archive, folder, leftovers, plugins, home, root } = aPluginStore();
   const value = archive('a.zip', {
     'README.txt': '',
@@ -63,12 +63,53 @@ test('a reinstall keeps the settings, also from its own folder, and one from els
   for (const id of ['a/dist', '', '../home']) expect(await store.remove(id)).toBe(false);
   expect([existsSync(`${installPath}/dist`), existsSync(home)]).toEqual([true, true]);
   const other: PluginOrigin = { kind: 'folder', value: folder('other', manifestOf()) };
-  await expect(importFrom(store, other)).rejects.toMatchObject({ code: 'PLUGIN_ID_TAKEN' });
   expect(await importFrom(store, { kind: 'zip', value })).toMatchObject({ settings: { key: 'mine' } });
   folder('data/a/run', { token: 's3cret' });
   expect(await store.remove('a')).toBe(true);
   expect([store.list(), readdirSync(plugins), readdirSync(`${root}/data`), leftovers()]).toEqual([[], [], [], []]);
   expect(await importFrom(store, other)).toMatchObject({ settings: {} });
+});
+
+/** Ana's, with a key and data, from the folder "source". */
+const aPluginInUse = async () => {
+  const made = aPluginStore();
+  await made.install(manifestOf({ author: 'Ana' }));
+  made.state.pluginHost.setPluginSettings('a', { key: 'mine' });
+  made.folder('data/a/run', { token: 's3cret' });
+  const write = (to: string, fields: object): PluginOrigin => {
+    made.folder(to, manifestOf(fields));
+    return { kind: 'folder', value: `${made.root}/${to}` };
+  };
+  const used = () => [
+    store.get('a')!.manifest.version,
+    store.get('a')!.settings,
+    readdirSync(`${made.root}/data/a/run`),
+  ];
+  const { store } = made;
+  return { store, write, used };
+};
+
+test.each(['2.0.0', '0.9.0'])('version %s from the same folder keeps keys and data', async (version) => {
+  const { store, write, used } = await aPluginInUse();
+  await importFrom(store, write('source/', { author: 'Ana', version }));
+  expect(used()).toEqual([version, { key: 'mine' }, ['token']]);
+});
+
+test.each([
+  ['other', 'Ana'],
+  ['source', 'Eve'],
+])('one from the folder "%s", by %s, gets them only once the person has seen just that', async (to, author) => {
+  const { store, write, used } = await aPluginInUse();
+  const origin = write(to, { author, version: '2.0.0' });
+  const ask = (confirmed?: string) => importFrom(store, origin, { confirmed }).catch(({ message }: Error) => message);
+  const question = (await ask()) as string;
+  expect(question).toMatch(new RegExp(`A 1.0.0, Ana .*/source.*\n.*A 2.0.0, ${author} .*/${to}`));
+  write(to, { author, version: '3.0.0' });
+  expect(await ask(question)).toContain('3.0.0');
+  expect(used()[0]).toBe('1.0.0');
+  write(to, { author, version: '2.0.0' });
+  await ask(question);
+  expect(used()).toEqual(['2.0.0', { key: 'mine' }, ['token']]);
 });
 
 test('a plug-in whose record was lost gets none of the old data, which is kept until it is removed', async () => {
@@ -98,7 +139,7 @@ test('a plug-in whose record was lost gets none of the old data, which is kept u
 test('settings that are saved while an update is copied stay', async () => {
   const { install, store, state, folder } = aPluginStore();
   const { manifest, origin } = await install(manifestOf());
-  const updated = store.install(folder('source', { new: '' }), manifest, origin, true);
+  const updated = store.install(folder('source', { new: '' }), manifest, origin, { enabled: true });
   await new Promise(setImmediate);
   state.pluginHost.setPluginSettings('a', { key: 'mine' });
   expect(await updated).toMatchObject({ settings: { key: 'mine' } });

@@ -23,6 +23,8 @@ export interface InstallOptions {
   enabled?: boolean;
   /** The version that the marketplace has approved. */
   expectVersion?: string;
+  /** What the person was asked about a plug-in from elsewhere, and agreed to. */
+  confirmed?: string | undefined;
 }
 
 const failAs = (code: string, reason: Parameters<typeof installFailure>[0]) => (cause: Error) => {
@@ -44,7 +46,7 @@ const assertUnpackable = async (archive: string) => {
 /** For each kind of source: brings it into the staging folder, if need be, and gives the plug-in's root. */
 const FETCH: Record<PluginOrigin['kind'], (origin: PluginOrigin, staging: string) => Promise<string>> = {
   async folder({ value }) {
-    if ((await stat(value).catch(() => null))?.isDirectory()) return value;
+    if ((await stat(value).catch(() => null))?.isDirectory()) return path.resolve(value);
     throw new PluginError('PLUGIN_SOURCE_NOT_FOUND', installFailure('noFolder', value));
   },
   async zip({ value }, staging) {
@@ -88,7 +90,7 @@ const FETCH: Record<PluginOrigin['kind'], (origin: PluginOrigin, staging: string
 export const importFrom = (
   store: PluginStore,
   origin: PluginOrigin,
-  { enabled = true, expectVersion }: InstallOptions = {},
+  { enabled = true, expectVersion, confirmed }: InstallOptions = {},
 ): Promise<InstalledPlugin> =>
   withStaging('evu-plugin-', async (staging) => {
     const folder = await FETCH[origin.kind](origin, staging);
@@ -98,5 +100,6 @@ export const importFrom = (
         installFailure('declaredVersion', manifest.version) + installFailure('approvedVersion', expectVersion);
       throw new PluginError('PLUGIN_VERSION_MISMATCH', message);
     }
-    return store.install(folder, manifest, { ...origin, value: withoutCredentials(origin.value) }, enabled);
+    const from = { ...origin, value: withoutCredentials(origin.value) };
+    return store.install(folder, manifest, from, { enabled, confirmed });
   });

@@ -22,9 +22,17 @@ const scan = async (folder: string) =>
     (await entriesOf(folder)).map(({ name }) => name).filter((name) => SCANNED.test(name)),
   );
 
-/** The same package or repository at any version. */
-const sourceOf = ({ kind, value }: PluginOrigin) =>
-  `${kind} ${kind === 'npm' ? value.replace(/(?<=.)@.*/, '') : value}`;
+type Source = Pick<InstalledPlugin, 'manifest' | 'origin'>;
+
+/** The same package or repository at any version. Anybody's files can come to lie at a path, such as that of a download. */
+const sourceOf = ({ origin: { kind, value }, manifest: { author = '' } }: Source): string => {
+  if (kind === 'npm') return `npm ${value.replace(/(?<=.)@.*/, '')}`;
+  if (kind === 'git') return `git ${value.replace(/(\.git)?\/*$/, '')}`;
+  return `${kind} ${path.resolve(value)} ${author}`;
+};
+
+const describe = ({ origin, manifest: { name, version, author } }: Source): string =>
+  `${name} ${version}${author ? `, ${author}` : ''} (${origin.value})`;
 
 /** The installed plug-ins: a folder each, and a record in the state. */
 export class PluginStore {
@@ -54,17 +62,24 @@ export class PluginStore {
   }
 
   /**
-   * Takes the place of an older version, and its settings. These may be keys, and anybody can give a plug-in any id: one
-   * from elsewhere comes only once the person has removed the present one.
+   * Takes the place of another version, with its settings and data. These may be keys, and anybody can give a plug-in any
+   * id: one from elsewhere comes only once the person has seen both. They have `confirmed` the very words they were asked
+   * with, so nothing else can come in its place meanwhile.
    */
-  install(source: string, manifest: PluginManifest, origin: PluginOrigin, enabled: boolean): Promise<InstalledPlugin> {
+  install(
+    source: string,
+    manifest: PluginManifest,
+    origin: PluginOrigin,
+    { enabled, confirmed }: { enabled: boolean; confirmed?: string | undefined },
+  ): Promise<InstalledPlugin> {
     const installPath = path.join(this.#folder, manifest.id);
     return inTurn(installPath, async () => {
       const present = this.get(manifest.id);
       const isItself = source === installPath; // after a change by the person's own hand
-      if (present && !isItself && sourceOf(present.origin) !== sourceOf(origin)) {
-        const message = installFailure('idTaken', `${present.manifest.name} (${present.origin.value})`);
-        throw new PluginError('PLUGIN_ID_TAKEN', message);
+      const newcomer = { manifest, origin };
+      if (present && !isItself && sourceOf(present) !== sourceOf(newcomer)) {
+        const question = installFailure('idTaken', describe(present)) + installFailure('newcomer', describe(newcomer));
+        if (confirmed !== question) throw new PluginError('PLUGIN_ID_TAKEN', question);
       }
       await validateViews(manifest, source);
       const warnings = await replaceFolder(source, installPath, scan);

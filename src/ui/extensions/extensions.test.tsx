@@ -125,6 +125,22 @@ test('what a plug-in refuses is told beside its cause, without the code', async 
   expect(row.queryByText('Open Cards')).toBeNull();
 });
 
+test('a plug-in from elsewhere gets the keys of another once the person has seen both', async () => {
+  const asked = 'Já existe um plugin com este id: A 1.0.0 (/a.zip)\nO novo: A 1.1.0 (/b.zip)';
+  const { inputs } = open(<PluginsScreen />, {
+    'plugins:import': ({ origin, confirmed }) =>
+      confirmed === asked ? { plugin: { ...aPlugin('a'), origin } } : refuse('PLUGIN_ID_TAKEN', asked),
+  });
+  await rowOf('crasher');
+  enter(screen.getByLabelText('Path to the plugin folder'), '/b');
+  const dialog = within(await screen.findByRole('dialog'));
+  dialog.getByText('A plugin with this id is installed: A 1.0.0 (/a.zip) The new one: A 1.1.0 (/b.zip)');
+  expect(inputs('plugins:import')).toHaveLength(1);
+  fireEvent.click(dialog.getByText('This is the same plug-in'));
+  await screen.findByText(/^Imported /);
+  expect(screen.queryByRole('dialog')).toBeNull();
+});
+
 test('a view says why it cannot open, and opens by itself once it can', async () => {
   let view = aView('mirror', 'missing_settings');
   useApp.getState().openPluginView('mirror', 'main');

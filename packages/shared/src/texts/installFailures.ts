@@ -38,9 +38,11 @@ const FAILURES = {
   badRef: ['ref inválido: ', 'invalid ref: '],
   declaredVersion: ['o manifesto declara a versão ', 'the manifest declares version '],
   approvedVersion: [', mas o marketplace aprovou ', ', but the marketplace approved '],
-  idTaken: [
-    'outro plug-in já usa este id; se quiser este no lugar dele, remova-o antes, com seus ajustes e dados: ',
-    'another plug-in has the same id; if you want this one in its place, first remove that one, with its settings and data: ',
+  idTaken: ['Já existe um plugin com este id: ', 'A plugin with this id is installed: '],
+  newcomer: ['\nO novo: ', '\nThe new one: '],
+  askedInApp: [
+    '\nPara atualizá-lo, importe o novo no app, em Plugins, e confirme ali que é o mesmo.',
+    '\nTo update it, import the new one in the app, under Plugins, and confirm there that it is the same.',
   ],
   badManifest: ['manifesto inválido: ', 'invalid manifest: '],
 } as const;

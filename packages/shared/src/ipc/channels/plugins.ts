@@ -15,7 +15,11 @@ const OnePlugin = z.object({ plugin: InstalledPlugin });
 export const pluginsChannels = {
   'plugins:list': channel(z.void(), z.object({ plugins: z.array(InstalledPlugin) })),
   'plugins:catalog': channel(z.void(), z.object({ entries: z.array(PluginCatalogEntry) })),
-  'plugins:import': channel(z.object({ origin: PluginOrigin }), OnePlugin),
+  'plugins:import': channel(
+    // `confirmed`: what PLUGIN_ID_TAKEN said, once the person has agreed that both are the same plug-in.
+    z.object({ origin: PluginOrigin, confirmed: z.string().optional() }),
+    OnePlugin,
+  ),
   'plugins:installFromCatalog': channel(z.object({ entryId: z.string() }), OnePlugin),
   'plugins:setEnabled': channel(z.object({ pluginId: z.string(), enabled: z.boolean() }), OnePlugin),
   'plugins:remove': channel(z.object({ pluginId: z.string() }), z.object({ pluginId: z.string() })),

@@ -46,6 +46,11 @@ export const plugins = {
   importPlaceholderNpm: '@scope/plugin-name',
   importSubmit: 'Import',
   importSubmitting: 'Importing…',
+  sameTitle: 'Is this the same plug-in?',
+  sameText:
+    'If it is, the new one takes the other’s place and gets its keys, settings and data. Agree only if you trust where it comes from.',
+  sameCancel: 'Cancel',
+  sameConfirm: 'This is the same plug-in',
   importSuccess: 'Imported {{name}} v{{version}}.',
   contributesSettings_one: '{{count}} setting',
   contributesSettings_other: '{{count}} settings',

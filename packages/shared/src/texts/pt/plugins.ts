@@ -49,6 +49,11 @@ export const plugins: Translation<typeof en> = {
   importPlaceholderNpm: '@escopo/nome-do-plugin',
   importSubmit: 'Importar',
   importSubmitting: 'Importando…',
+  sameTitle: 'Este é o mesmo plugin?',
+  sameText:
+    'Se for, o novo toma o lugar do outro e recebe as chaves, as configurações e os dados dele. Só concorde se confiar na origem.',
+  sameCancel: 'Cancelar',
+  sameConfirm: 'É o mesmo plugin',
   importSuccess: '{{name}} v{{version}} importado.',
   contributesSettings_one: '{{count}} configuração',
   contributesSettings_other: '{{count}} configurações',
