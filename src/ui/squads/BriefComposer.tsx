@@ -1,13 +1,9 @@
-import type { Effort } from '@halvek/shared/domain/adapter';
-import type { MissionMode } from '@halvek/shared/domain/mission';
 import { resolveModelPool, type Squad } from '@halvek/shared/domain/squad';
 import { toggled } from '@halvek/shared/values';
 import { Paperclip } from 'lucide-react';
-import { useId, useState } from 'react';
+import { useEffect, useId, useState } from 'react';
 import { Button, Choice, Field, FIELD_CLASS, ipcMessage, PageHead, Problem } from '../kit/index.ts';
 import { useApp } from '../store/app.ts';
-import { createDrafts } from '../store/drafts.ts';
-import { activateWorkspace } from '../store/workspaces.ts';
 import { useText } from '../texts.ts';
 import {
   appendDictation,
@@ -17,6 +13,7 @@ import {
   useAttachments,
   useDictation,
 } from '../voice/index.ts';
+import { type Brief, placeOfBrief, takeBriefTo, useBriefs } from './briefs.ts';
 import { FigmaSourceSelector } from './FigmaSourceSelector.tsx';
 import { Group } from './Group.tsx';
 import { LeaderLine } from './LeaderLine.tsx';
@@ -30,33 +27,18 @@ export interface BriefComposerProps {
   onBack: () => void;
 }
 
-interface Draft {
-  brief: string;
-  mode: MissionMode;
-  cap: number | null;
-  e2e: boolean;
-  effort: Effort | null;
-  figmaSourceIds: string[];
-  modelPool: string[];
-  agentModels: Record<string, string>;
-}
-
-/** What was written and chosen, by project and squad. It outlives the form: "Connect Figma" and a new pane lead elsewhere. */
-const useDrafts = createDrafts<Partial<Draft>>('briefs');
-
 /** Turns a squad into a running mission. */
 export function BriefComposer({ squad, onBack }: BriefComposerProps) {
   const t = useText();
   const id = useId();
   const catalog = useApp((state) => state.catalog);
   const clis = useApp((state) => state.clis);
-  // Another project may come into view while somebody writes.
-  const [workspaceId] = useState(() => useApp.getState().activeWorkspaceId);
-  const workspace = useApp((state) => state.workspaces.find(({ id: own, closed }) => own === workspaceId && !closed));
-  const draftId = `${workspaceId} ${squad.id}`;
-  const draft = useDrafts((drafts) => drafts[draftId]);
+  const workspaceId = useApp((state) => state.activeWorkspaceId);
+  const workspace = useApp((state) => state.workspaces.find(({ id: own }) => own === workspaceId));
+  const [place, setPlace] = useState(() => placeOfBrief(useBriefs.getState(), workspaceId, squad.id));
+  const draft = useBriefs((briefs) => briefs[place]);
   const [isResumed] = useState(draft?.brief !== undefined);
-  const { brief, mode, cap, e2e, effort, figmaSourceIds, modelPool, agentModels }: Draft = {
+  const { brief, mode, cap, e2e, effort, figmaSourceIds, modelPool, agentModels }: Brief = {
     brief: squad.briefTemplate,
     mode: 'squad',
     cap: DEFAULT_MISSION_CAP,
@@ -67,15 +49,27 @@ export function BriefComposer({ squad, onBack }: BriefComposerProps) {
     agentModels: {},
     ...draft,
   };
-  const set = (change: Partial<Draft>) =>
-    useDrafts.setState((drafts) => ({ [draftId]: { ...drafts[draftId], ...change } }));
-  const forget = () => useDrafts.setState({ [draftId]: undefined });
+  const set = (change: Partial<Brief>) =>
+    useBriefs.setState((briefs) => ({ [place]: { ...briefs[place], ...change } }));
+  const forget = () => useBriefs.setState({ [place]: undefined });
   const [modelsOpen, setModelsOpen] = useState(false);
   const [starting, setStarting] = useState(false);
   const [refusal, setRefusal] = useState<string | null>(null);
-  const attachments = useAttachments(undefined, draftId);
-  const dictation = useDictation((said) => set({ brief: appendDictation(brief, said) }), `brief of ${draftId}`);
+  const attachments = useAttachments(undefined, place);
+  const dictation = useDictation((said) => set({ brief: appendDictation(brief, said) }), `brief of ${place}`);
+  const isBegun = Boolean(draft?.brief?.trim()) || attachments.files.length > 0 || dictation.state !== 'idle';
+  // Whoever notices that the wrong project is in front, and presses another one's tab, means this brief for that one.
+  useEffect(
+    () =>
+      useApp.subscribe(({ activeWorkspaceId: next }, { activeWorkspaceId: last }) => {
+        if (next === last || next === null) return;
+        if (isBegun) takeBriefTo(next, place);
+        else setPlace(placeOfBrief(useBriefs.getState(), next, squad.id));
+      }),
+    [isBegun, place, squad.id],
+  );
 
+  const figmaSources = workspace?.figmaSources ?? [];
   const hasQa = squadHasQa(squad);
   const agents = squad.agentIds.flatMap((agentId) => catalog?.agents.find((agent) => agent.id === agentId) ?? []);
   const releaseModels = (pool: string[]) => {
@@ -85,7 +79,6 @@ export function BriefComposer({ squad, onBack }: BriefComposerProps) {
   const start = async () => {
     if (!brief.trim() || starting) return;
     if (workspaceId === null) return setRefusal(t('settings.loginNoWorkspace'));
-    if (!workspace) return setRefusal(t('squads.projectClosed'));
     setStarting(true);
     setRefusal(null);
     const { screen: before } = useApp.getState();
@@ -98,7 +91,7 @@ export function BriefComposer({ squad, onBack }: BriefComposerProps) {
         maxUsd: cap,
         attachments: attachments.files,
         e2e: hasQa && e2e,
-        figmaSourceIds,
+        figmaSourceIds: figmaSourceIds.filter((sourceId) => figmaSources.some((source) => source.id === sourceId)),
         modelPool,
         agentModels,
         effort,
@@ -109,11 +102,10 @@ export function BriefComposer({ squad, onBack }: BriefComposerProps) {
       evu.mission.start(missionId).catch(() => {}); // the mission itself tells why it could not start
       const { screen, activeWorkspaceId, setActiveMission, setScreen } = useApp.getState();
       // To look for the agent programs can take seconds, and the person may be writing elsewhere by now.
-      if (screen === before) {
-        if (activeWorkspaceId !== workspaceId) await activateWorkspace(workspaceId);
+      if (screen === before && activeWorkspaceId === workspaceId) {
         setActiveMission(missionId);
         setScreen('cockpit');
-      }
+      } else onBack();
     } catch (error) {
       setRefusal(ipcMessage(error));
     }
@@ -134,7 +126,7 @@ export function BriefComposer({ squad, onBack }: BriefComposerProps) {
           <PageHead onBack={leave} label={squad.outcome} title={squad.name} subtitle={squad.description} />
           <div className="form">
             <FigmaSourceSelector
-              sources={workspace?.figmaSources ?? []}
+              sources={figmaSources}
               chosen={figmaSourceIds}
               onToggle={(sourceId) => set({ figmaSourceIds: toggled(figmaSourceIds, sourceId) })}
             />
@@ -241,8 +233,8 @@ export function BriefComposer({ squad, onBack }: BriefComposerProps) {
           <Button size="md" disabled={starting} onClick={leave}>
             {t('squads.cancel')}
           </Button>
+          {workspace && <strong className="ink text-13">{t('squads.inProject', { project: workspace.name })}</strong>}
           <p className="dim ml-2 min-w-0 flex-1 text-11">
-            {workspace && <span>{t('squads.inProject', { project: workspace.name })} </span>}
             <LeaderLine squadId={squad.id} modelPool={modelPool} agentModels={agentModels} />
           </p>
         </div>

@@ -215,24 +215,55 @@ test('a refused start loses nothing; an accepted one shows the mission and start
   });
 });
 
-test('a brief stays with the project that it was written for, and says who will lead', async () => {
+test('the form says who will lead', async () => {
   const leader = { backend: 'codex', model: 'gpt-6-sol', leftOut: { model: 'opus', why: 'program' } } as const;
   let isReady = true;
-  const bridge = open({
-    'mission:create': { ...sampleSnapshot.missions[0]!, id: 'new' },
-    'mission:leader': () => (isReady ? leader : refuse('MAESTRO_UNAVAILABLE', 'No agent CLI is usable.')),
-  });
+  open({ 'mission:leader': () => (isReady ? leader : refuse('MAESTRO_UNAVAILABLE', 'No agent CLI is usable.')) });
   fireEvent.click(card('Night shift').getByRole('button', { name: 'Run this squad' }));
   expect((await screen.findByText(/^Led by/)).textContent).toMatch(/Codex, GPT-6 Sol. Opus, .* only on Claude Code/);
   isReady = false;
   act(() => app().patch({ clis: [cli('codex', true, true)] }));
   await waitFor(() => expect(screen.queryByText(/^Led by/)).toBeNull());
-  type('Brief', 'Build a shop');
+});
+
+test('a brief goes along to the project that comes in front, and the one that was begun there is kept', async () => {
+  const bridge = open({ 'mission:create': { ...sampleSnapshot.missions[0]!, id: 'new' } });
+  const run = () => fireEvent.click(card('Night shift').getByRole('button', { name: 'Run this squad' }));
+  const goTo = async (project: string) => {
+    await act(() => bridge.evu.workspace.activate(project));
+    screen.getByText(`In ${project}.`);
+  };
+  run();
+  await goTo('ledger-api');
+  type('Brief', 'Sum up the ledger');
+  cleanup();
+  await act(() => bridge.evu.workspace.activate('tidepool-web'));
+  render(<SquadPicker />);
+  run();
+  expect(field('Brief').value).toBe(custom.briefTemplate);
+  await goTo('ledger-api');
+  expect(field('Brief').value).toBe('Sum up the ledger');
+  await goTo('tidepool-web'); // this one too goes along
+
+  cleanup();
+  render(<SquadPicker />);
   await act(() => bridge.evu.workspace.activate('ledger-api'));
-  screen.getByText('In tidepool-web.');
+  run();
+  type('Brief', 'Build a shop');
+  await act(async () => press('Attach files'));
+  await goTo('tidepool-web');
+  expect(field('Brief').value).toBe('Build a shop');
+  screen.getByText('sign-in-sketch.png');
   press('Start mission');
   await waitFor(() => expect(app()).toMatchObject({ activeWorkspaceId: 'tidepool-web', activeMissionId: 'new' }));
-  expect(bridge.inputs('mission:create')).toMatchObject([{ workspaceId: 'tidepool-web' }]);
+  expect(bridge.inputs('mission:create')).toMatchObject([
+    { workspaceId: 'tidepool-web', brief: 'Build a shop', attachments: [{ name: 'sign-in-sketch.png' }] },
+  ]);
+  cleanup();
+  render(<SquadPicker />);
+  run();
+  expect(field('Brief').value).toBe('Sum up the ledger');
+  expect(screen.queryByText('sign-in-sketch.png')).toBeNull();
 });
 
 test('a start that takes its time fetches nobody back from where they have gone', async () => {

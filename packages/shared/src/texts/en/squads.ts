@@ -9,7 +9,6 @@ export const squads = {
   briefPlaceholder: 'Describe what you want built…',
   start: 'Start mission',
   inProject: 'In {{project}}.',
-  projectClosed: 'The project of this brief is closed. Open it again to start the mission.',
   leader: 'Led by {{leader}}.',
   leaderElsewhere:
     "{{model}}, the squad's choice for its maestro, runs only on {{program}}: choose that in Settings → Maestro to have it lead.",

@@ -12,7 +12,6 @@ export const squads: Translation<typeof en> = {
   briefPlaceholder: 'Descreva o que você quer construir…',
   start: 'Iniciar missão',
   inProject: 'Em {{project}}.',
-  projectClosed: 'O projeto deste brief está fechado. Abra-o de novo para iniciar a missão.',
   leader: 'Conduzida por {{leader}}.',
   leaderElsewhere:
     '{{model}}, a escolha do squad para o maestro, só roda em {{program}}: escolha-o em Configurações → Maestro para que conduza.',
