@@ -10,6 +10,13 @@ export interface UnsavedPages {
 
 export const useUnsavedPages = create<{ asked: UnsavedPages | null }>()(() => ({ asked: null }));
 
+/** False when the person keeps text that the app's end would cost. A main process that cannot tell holds up nobody. */
+export const mayEndApp = (): Promise<boolean> => mayClosePanes(() => true).catch(() => true);
+
+export const closeWindow = async (): Promise<void> => {
+  if (await mayEndApp()) evu.window.close();
+};
+
 /** Asks the person first when text in a web page of these panes is not saved. False when they stay. */
 export const mayClosePanes = async (isClosing: (pane: Pane) => boolean): Promise<boolean> => {
   const pages = useApp.getState().panes.filter((pane) => pane.engine === 'browser' && isClosing(pane));

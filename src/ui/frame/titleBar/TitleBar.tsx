@@ -2,6 +2,7 @@ import { Minus, Square, X } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { useEffect, useState } from 'react';
 import { isMac } from '../../kit/platform.ts';
+import { closeWindow } from '../../store/unsavedPages.ts';
 import { useText } from '../../texts.ts';
 import { Wordmark } from './Wordmark.tsx';
 
@@ -34,7 +35,7 @@ export function WindowButtons() {
       <WindowButton label={t('titlebar.maximize')} onClick={() => evu.window.toggleMaximize()}>
         <Square className="icon" style={{ width: maximized ? 9 : 11 }} />
       </WindowButton>
-      <WindowButton label={t('titlebar.close')} onClick={() => evu.window.close()} danger>
+      <WindowButton label={t('titlebar.close')} onClick={closeWindow} danger>
         <X className="icon" />
       </WindowButton>
     </>

@@ -1,5 +1,6 @@
 import type { UpdateStatus } from '@halvek/shared/domain/appUpdate';
 import { useEffect, useState } from 'react';
+import { mayEndApp } from '../../store/unsavedPages.ts';
 import { type LiveWork, useLiveWork } from './liveWork.ts';
 
 /** The updater's status as its pushes tell it, and what replaces it with an answer of our own. */
@@ -44,7 +45,7 @@ export const useUpdateActions = (apply: (status: UpdateStatus) => void): UpdateA
   };
   const confirmInstall = () => {
     setConfirmOpen(false);
-    return run(evu.update.install);
+    return run(async () => (await mayEndApp()) && evu.update.install());
   };
   return {
     busy,

@@ -1,0 +1,41 @@
+import { once } from 'node:events';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { expect, onTestFinished, test } from 'vitest';
+import { openWorkspace, prepareProject } from '../support/agentsAtWork.ts';
+import { startApp } from '../support/window.ts';
+
+test('the app asks before it closes over text in a web page, and only then', async () => {
+  const site = createServer((_, response) => {
+    response.setHeader('Content-Type', 'text/html').end('<title>Wiki</title><textarea autofocus></textarea>');
+  });
+  await once(site.listen(0, '127.0.0.1'), 'listening');
+  onTestFinished(() => void site.close());
+  const { folder, project } = prepareProject();
+  const app = await startApp({ folder });
+  onTestFinished(() => app.discard());
+  await app.evaluate(`evu.settings.set({ locale: 'en' })`);
+  const workspaceId = await openWorkspace(app, project);
+  const request = { workspaceId, adapter: 'browser', engine: 'browser' };
+  const { id } = await app.evaluate(`evu.pane.create(${JSON.stringify(request)})`);
+  const address = `http://127.0.0.1:${(site.address() as AddressInfo).port}/`;
+  await app.evaluate(`evu.browser.navigate('${id}', '${address}')`);
+  const page = await app.pageAt(address);
+  const unsaved = async () => (await app.evaluate(`evu.browser.unsaved(['${id}'])`)).titles;
+
+  await page.click('textarea');
+  await page.type('My long report');
+  await expect.poll(unsaved).toEqual(['Wiki']);
+  await app.click('Close', { patience: 10_000 });
+  await app.sees('Leave this page?');
+  await app.click('Stay');
+  await app.waitFor(`document.querySelector('[role=dialog]') === null`);
+  expect(await page.evaluate('document.querySelector("textarea").value')).toBe('My long report');
+
+  await page.click('textarea');
+  await page.press('Control+a');
+  await page.press('Backspace');
+  await expect.poll(unsaved).toEqual([]);
+  await app.click('Close', { patience: 10_000 });
+  expect(await app.end).toBe(0);
+});
