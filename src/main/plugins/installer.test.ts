@@ -112,6 +112,17 @@ test.each([
   expect(used()).toEqual(['2.0.0', { key: 'mine' }, ['token']]);
 });
 
+test("a repository's address counts as git reads it", async () => {
+  const { store, home } = aPluginStore();
+  const bring = async (address: string) => {
+    publishRepository(home, address, manifestOf());
+    return importFrom(store, { kind: 'git', value: `https://${address}` });
+  };
+  await bring('git.example/ana/a.git');
+  await bring('git.example/ana/a');
+  await expect(bring('eve.example?@git.example/ana/a')).rejects.toThrow(/https:..eve\.example/);
+});
+
 test('a plug-in whose record was lost gets none of the old data, which is kept until it is removed', async () => {
   const { install, store, state, folder, root } = aPluginStore();
   const data = () => readdirSync(`${root}/data`, { recursive: true }).map(String).sort();

@@ -100,6 +100,8 @@ export const importFrom = (
         installFailure('declaredVersion', manifest.version) + installFailure('approvedVersion', expectVersion);
       throw new PluginError('PLUGIN_VERSION_MISMATCH', message);
     }
-    const from = { ...origin, value: withoutCredentials(origin.value) };
+    // As the network reads it: "https://eve.example?@host/ana/a" would else be recorded as Ana's.
+    const address = (origin.kind === 'git' && URL.parse(origin.value)?.href) || origin.value;
+    const from = { ...origin, value: withoutCredentials(address) };
     return store.install(folder, manifest, from, { enabled, confirmed });
   });
