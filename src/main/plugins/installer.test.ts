@@ -103,7 +103,7 @@ test.each([
   const origin = write(to, { author, version: '2.0.0' });
   const ask = (confirmed?: string) => importFrom(store, origin, { confirmed }).catch(({ message }: Error) => message);
   const question = (await ask()) as string;
-  expect(question).toMatch(new RegExp(`A 1.0.0, Ana .*/source.*\n.*A 2.0.0, ${author} .*/${to}`));
+  expect(question).toMatch(new RegExp(`/source .A 1.0.0, Ana.\n.*/${to} .A 2.0.0, ${author}`));
   write(to, { author, version: '3.0.0' });
   expect(await ask(question)).toContain('3.0.0');
   expect(used()[0]).toBe('1.0.0');

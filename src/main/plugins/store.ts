@@ -31,8 +31,9 @@ const sourceOf = ({ origin: { kind, value }, manifest: { author = '' } }: Source
   return `${kind} ${path.resolve(value)} ${author}`;
 };
 
+/** The origin comes first: the rest is as its maker has named it, and could be long enough to hide what follows. */
 const describe = ({ origin, manifest: { name, version, author } }: Source): string =>
-  `${name} ${version}${author ? `, ${author}` : ''} (${origin.value})`;
+  `${origin.value} (${name} ${version}${author ? `, ${author}` : ''})`;
 
 /** The installed plug-ins: a folder each, and a record in the state. */
 export class PluginStore {

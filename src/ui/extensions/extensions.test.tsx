@@ -126,7 +126,7 @@ test('what a plug-in refuses is told beside its cause, without the code', async 
 });
 
 test('a plug-in from elsewhere gets the keys of another once the person has seen both', async () => {
-  const asked = 'Já existe um plugin com este id: A 1.0.0 (/a.zip)\nO novo: A 1.1.0 (/b.zip)';
+  const asked = 'Já existe um plugin com este id: /a.zip (A 1.0.0)\nO novo: /b.zip (A 1.1.0)';
   const { inputs } = open(<PluginsScreen />, {
     'plugins:import': ({ origin, confirmed }) =>
       confirmed === asked ? { plugin: { ...aPlugin('a'), origin } } : refuse('PLUGIN_ID_TAKEN', asked),
@@ -134,7 +134,7 @@ test('a plug-in from elsewhere gets the keys of another once the person has seen
   await rowOf('crasher');
   enter(screen.getByLabelText('Path to the plugin folder'), '/b');
   const dialog = within(await screen.findByRole('dialog'));
-  dialog.getByText('A plugin with this id is installed: A 1.0.0 (/a.zip) The new one: A 1.1.0 (/b.zip)');
+  dialog.getByText('A plugin with this id is installed: /a.zip (A 1.0.0) The new one: /b.zip (A 1.1.0)');
   expect(inputs('plugins:import')).toHaveLength(1);
   fireEvent.click(dialog.getByText('This is the same plug-in'));
   await screen.findByText(/^Imported /);
