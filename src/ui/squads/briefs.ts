@@ -12,7 +12,7 @@ export interface Brief {
   figmaSourceIds: string[];
   modelPool: string[];
   agentModels: Record<string, string>;
-  /** Where the person has taken it: else it is for the project in whose name it is kept. */
+  /** The project that the person has taken it to, if any. */
   workspaceId?: string;
 }
 
@@ -22,17 +22,13 @@ type Briefs = Record<string, Partial<Brief> | undefined>;
 export const useBriefs = createDrafts<Partial<Brief>>('briefs');
 
 /**
- * Where the brief for this project and squad is kept. There can be several, as one that was taken along from another project
- * replaces none: the one that came last is shown, and the others again once that has begun.
+ * Where the brief for this project and squad is kept. One that was taken along from another project replaces none: it is
+ * shown until it has begun, and then the one from here again. It also shows where it was written, as the person may only
+ * have looked at the other project.
  */
 export const placeOfBrief = (briefs: Briefs, workspaceId: string | null, squadId: string): string => {
-  const isFor = (place: string) => {
-    const [first, squad] = place.split(' ');
-    return squad === squadId && briefs[place] && (briefs[place].workspaceId ?? first) === workspaceId;
-  };
-  let free = `${workspaceId} ${squadId}`;
-  while (briefs[free]) free += ' +';
-  return Object.keys(briefs).findLast(isFor) ?? free;
+  const isTakenHere = (place: string) => place.endsWith(` ${squadId}`) && briefs[place]?.workspaceId === workspaceId;
+  return Object.keys(briefs).findLast(isTakenHere) ?? `${workspaceId} ${squadId}`;
 };
 
 export const takeBriefTo = (workspaceId: string, place: string): void =>

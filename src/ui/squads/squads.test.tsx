@@ -228,42 +228,42 @@ test('the form says who will lead', async () => {
 
 test('a brief goes along to the project that comes in front, and the one that was begun there is kept', async () => {
   const bridge = open({ 'mission:create': { ...sampleSnapshot.missions[0]!, id: 'new' } });
-  const run = () => fireEvent.click(card('Night shift').getByRole('button', { name: 'Run this squad' }));
   const goTo = async (project: string) => {
     await act(() => bridge.evu.workspace.activate(project));
     screen.getByText(`In ${project}.`);
   };
-  run();
-  await goTo('ledger-api');
+  const openIn = async (project: string) => {
+    cleanup();
+    await act(() => bridge.evu.workspace.activate(project));
+    render(<SquadPicker />);
+    fireEvent.click(card('Night shift').getByRole('button', { name: 'Run this squad' }));
+  };
+  await openIn('ledger-api');
   type('Brief', 'Sum up the ledger');
-  cleanup();
-  await act(() => bridge.evu.workspace.activate('tidepool-web'));
-  render(<SquadPicker />);
-  run();
+  await openIn('tidepool-web');
   expect(field('Brief').value).toBe(custom.briefTemplate);
   await goTo('ledger-api');
   expect(field('Brief').value).toBe('Sum up the ledger');
-  await goTo('tidepool-web'); // this one too goes along
 
-  cleanup();
-  render(<SquadPicker />);
-  await act(() => bridge.evu.workspace.activate('ledger-api'));
-  run();
+  await openIn('tidepool-web');
   type('Brief', 'Build a shop');
   await act(async () => press('Attach files'));
-  await goTo('tidepool-web');
+  await goTo('ledger-api');
   expect(field('Brief').value).toBe('Build a shop');
+  await openIn('tidepool-web'); // they had only looked at the other project
+  expect(field('Brief').value).toBe('Build a shop');
+  await openIn('ledger-api');
   screen.getByText('sign-in-sketch.png');
   press('Start mission');
-  await waitFor(() => expect(app()).toMatchObject({ activeWorkspaceId: 'tidepool-web', activeMissionId: 'new' }));
+  await waitFor(() => expect(app()).toMatchObject({ activeWorkspaceId: 'ledger-api', activeMissionId: 'new' }));
   expect(bridge.inputs('mission:create')).toMatchObject([
-    { workspaceId: 'tidepool-web', brief: 'Build a shop', attachments: [{ name: 'sign-in-sketch.png' }] },
+    { workspaceId: 'ledger-api', brief: 'Build a shop', attachments: [{ name: 'sign-in-sketch.png' }] },
   ]);
-  cleanup();
-  render(<SquadPicker />);
-  run();
+  await openIn('ledger-api');
   expect(field('Brief').value).toBe('Sum up the ledger');
   expect(screen.queryByText('sign-in-sketch.png')).toBeNull();
+  await openIn('tidepool-web');
+  expect(field('Brief').value).toBe(custom.briefTemplate);
 });
 
 test('a start that takes its time fetches nobody back from where they have gone', async () => {
