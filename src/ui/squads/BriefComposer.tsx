@@ -4,6 +4,7 @@ import { Paperclip } from 'lucide-react';
 import { useEffect, useId, useState } from 'react';
 import { Button, Choice, Field, FIELD_CLASS, ipcMessage, PageHead, Problem } from '../kit/index.ts';
 import { useApp } from '../store/app.ts';
+import { activateWorkspace } from '../store/workspaces.ts';
 import { useText } from '../texts.ts';
 import {
   appendDictation,
@@ -102,10 +103,12 @@ export function BriefComposer({ squad, onBack }: BriefComposerProps) {
       evu.mission.start(missionId).catch(() => {}); // the mission itself tells why it could not start
       const { screen, activeWorkspaceId, setActiveMission, setScreen } = useApp.getState();
       // To look for the agent programs can take seconds, and the person may be writing elsewhere by now.
-      if (screen === before && activeWorkspaceId === workspaceId) {
+      if (screen === before) {
+        // Else whoever has pressed another project's tab meanwhile would believe that it works there.
+        if (activeWorkspaceId !== workspaceId) await activateWorkspace(workspaceId);
         setActiveMission(missionId);
         setScreen('cockpit');
-      } else onBack();
+      }
     } catch (error) {
       setRefusal(ipcMessage(error));
     }

@@ -280,3 +280,16 @@ test('a start that takes its time fetches nobody back from where they have gone'
   await waitFor(() => expect(bridge.inputs('mission:start')).toEqual([{ missionId: 'new' }]));
   expect(app()).toMatchObject({ screen: 'settings', activeMissionId: 'passkeys' });
 });
+
+test('a mission that began before another project came in front is shown in its own', async () => {
+  const bridge: ReturnType<typeof open> = open({
+    'mission:create': async () => {
+      await bridge.evu.workspace.activate('ledger-api');
+      return { ...sampleSnapshot.missions[0]!, id: 'new' };
+    },
+  });
+  fireEvent.click(card('Night shift').getByRole('button', { name: 'Run this squad' }));
+  type('Brief', 'Build a shop');
+  await act(async () => press('Start mission'));
+  await waitFor(() => expect(app()).toMatchObject({ activeWorkspaceId: 'tidepool-web', activeMissionId: 'new' }));
+});
