@@ -29,7 +29,8 @@ const hostile = `<title>Trying</title><script type="module">
       attempt(url, fetch(url)),
       attempt(url + ' picture', load('img', url + '/icon.png')),
       attempt(url + ' script', load('script', url + '/assets/index.js')),
-      attempt(url + ' messages', fetch(url + '/messages/x')),
+      attempt(url + ' messages', new Promise((onopen, onerror) =>
+        Object.assign(new WebSocket(url.replace('http', 'ws') + '/messages/x'), { onopen, onerror }))),
     ]),
   ]);
   document.title = 'Reached: ' + reached.join(', ');
