@@ -4,6 +4,7 @@ import type { Session } from './connection.ts';
 import { AGENTS_TWIST } from './keyboard.ts';
 import type { StrayKey } from './page/contract.ts';
 import { pageFolder } from './pageFolder.ts';
+import { sentTexts } from './sentTexts.ts';
 
 /** The world of the page's scripts that know whose hands are on it, see `page/hands/watch.ts`. */
 export const HANDS_WORLD = 'hands';
@@ -38,6 +39,9 @@ export class PageHands {
   isInserting = false;
   /** The documents of the page and its frames in which the person was at a field, and whether they have changed it. */
   readonly #usedByPerson = new Map<Session, Map<number, boolean>>();
+  /** Hear what is sent, from the person's first letter on. */
+  readonly #requests = new Map<Session, ReturnType<typeof sentTexts>>();
+  readonly #heard = new Set<Session>();
   readonly #listener: Listener;
   /** Where in a frame of another site the person was last. */
   #away: { frame: Session; contextId: number } | undefined;
@@ -51,6 +55,11 @@ export class PageHands {
   }
 
   watch(frame: Session, isForeign: boolean): Promise<unknown> {
+    const requests = sentTexts(frame, ({ text, mayBeCopy }) => {
+      void this.ask(`noteSent(${JSON.stringify(text)}, ${mayBeCopy})`, { ifWritten: true });
+    });
+    this.#requests.set(frame, requests);
+    frame.on('detached', () => this.#requests.delete(frame));
     frame.on('Runtime.bindingCalled', ({ name, payload, executionContextId }) => {
       if (name !== 'touched') return;
       if (payload.startsWith(STRAY)) return this.#bring(JSON.parse(payload.slice(STRAY.length)));
@@ -82,6 +91,8 @@ export class PageHands {
 
   /** The page shows another document. */
   forget(): void {
+    for (const frame of this.#heard) this.#requests.get(frame)?.stop();
+    this.#heard.clear();
     this.#usedByPerson.clear();
     this.#away = undefined;
     this.#isAwayKnown = false;
@@ -118,6 +129,11 @@ export class PageHands {
   #note(frame: Session, contextId: number, hasWritten: boolean): void {
     const documents = this.#usedByPerson.get(frame) ?? new Map<number, boolean>();
     this.#usedByPerson.set(frame, documents.set(contextId, hasWritten || documents.get(contextId) === true));
+    if (!hasWritten || this.#heard.has(frame)) return;
+    // Any frame can send the text, as a page does for its editor.
+    for (const [each, requests] of this.#requests) if (!this.#heard.has(each)) requests.start();
+    this.#heard.clear();
+    for (const each of this.#requests.keys()) this.#heard.add(each);
   }
 
   /** Asks the page and its frames, as far as the person was at a field there. Undefined when one is too busy to tell. */

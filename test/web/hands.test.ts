@@ -222,6 +222,41 @@ describe.skipIf(lacks('certificates'))('a person and a bot in one page', () => {
     expect(await leave()).toMatchObject({ page: expect.stringContaining('[title] Other') });
   });
 
+  test('a text is saved once a request has carried it, without a form too', async () => {
+    const { origin, pages } = browser.site;
+    Object.assign(pages, {
+      '/other': '<title>Other</title>',
+      '/refuses': '{"error": {"message": "A date is missing"}}',
+    });
+    const send = (path: string, body: string) => `fetch('${path}', { method: 'POST', body: ${body} })`;
+    const whole = `JSON.stringify({ id: 7, html: note.innerHTML })`;
+    const cases = {
+      saves: [send('/other', whole), true],
+      'hides it first': [
+        `note.hidden = true; ${send('/other', 'new URLSearchParams({ text: note.textContent })')}`,
+        true,
+      ],
+      'sends something else': [send('/other', `JSON.stringify({ pressed: 'Relatório' })`), false],
+      'shows how it will look': [send('/preview', whole), false],
+      'is refused': [send('/refuses', whole), false],
+    } as const;
+    for (const [name, [script, isSaved]] of Object.entries(cases)) {
+      await it.list(
+        '/note',
+        `<button onclick="${script.replaceAll('"', '&quot;')}">Save</button><p id="note" contenteditable><b>Old</b></p>`,
+      );
+      await it.inPage('note.focus()');
+      await it.typeThere('Relatório de "março"');
+      await act('Save', 'click');
+      const leave = async () => {
+        const { page, code } = await it.call('page_elements', { url: `${origin}/other` });
+        return page?.includes('[title] Other') ? 'left' : code;
+      };
+      await expect.poll(leave, { message: name }).toBe(isSaved ? 'left' : 'web/unsaved-text');
+      await it.inPage('document.body.replaceChildren()');
+    }
+  });
+
   test('what the page asks the person is theirs to answer, whatever a bot does meanwhile', async () => {
     await it.list(
       '/confirms',

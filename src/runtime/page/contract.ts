@@ -64,6 +64,8 @@ export interface Hands {
   taken(): number | undefined;
   /** Whether the person has typed something that would be lost with the page. */
   holdsUnsent(): boolean;
+  /** A request has carried this. What the person's fields hold of it counts as sent, see `sentTexts`. */
+  noteSent(text: string, mayBeCopy: boolean): void;
   /**
    * Whether what has the focus is the person's alone: they have put it there, or have text there that is not sent. To such a
    * text an agent can add where it has clicked, but none of its keys may change or send it.

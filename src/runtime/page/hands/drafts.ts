@@ -7,6 +7,8 @@ interface Draft {
   /** Its form went to the browser, or to a script of the page that has these requests: as it is, at these times. */
   handed?: { at: number[]; text: string; requests: PerformanceObserver | undefined; isTaken?: boolean };
   submit?: Event;
+  /** What a request has carried of it. */
+  carried?: string;
 }
 
 export type Drafts = ReturnType<typeof drafts>;
@@ -20,9 +22,10 @@ export const drafts = ({ get, contains, isControl, textOf, around }: Fields) => 
    * A script can refuse a form, as "A date is missing", or hide it for the next step. One that takes it sends something, or
    * does away with the text.
    */
-  const isSent = (field: Element, { handed, submit }: Draft) =>
-    handed !== undefined &&
-    (submit?.defaultPrevented === false || handed.isTaken === true || textOf(field) !== handed.text);
+  const isSent = (field: Element, { handed, submit, carried }: Draft) =>
+    carried === textOf(field) ||
+    (handed !== undefined &&
+      (submit?.defaultPrevented === false || handed.isTaken === true || textOf(field) !== handed.text));
   /** Most lists have a filter that is a plain text field, and only its name tells. */
   const SEARCH = /^\W*(search|find|filter|buscar?|pesquisar?|procurar|filtrar|q$)(?![a-z])/i;
   const QUERIES = 'form[action]:not([method],[action=""],[action^="#"],[action^="javascript:" i])';
@@ -70,7 +73,32 @@ export const drafts = ({ get, contains, isControl, textOf, around }: Fields) => 
     if (event.type === 'submit') draft.submit = event;
   };
 
+  const wordsOf = (text: string) => text.toLowerCase().match(/[\p{L}\p{N}]+/gu) ?? [];
+  /** What stands in a form, in JSON, in markup, or in one within the other. */
+  const plain = (body: string) =>
+    body
+      .replace(/(%[0-9a-f]{2})+/gi, (signs) => {
+        try {
+          return decodeURIComponent(signs);
+        } catch {
+          return signs;
+        }
+      })
+      .replace(/\\+u([0-9a-f]{4})/gi, (_, code) => String.fromCharCode(parseInt(code, 16)))
+      .replace(/\\+[nrtbf]|<[^>]*>|&#?\w+;/g, ' ');
+
   return {
+    /** Most pages save by a script, and go on showing the text. An editor sends it with its formatting, in any order. */
+    noteSent: (body: string, mayBeCopy: boolean) => {
+      if (isTyping && mayBeCopy) return;
+      const text = plain(body);
+      const words = new Set<string>(wordsOf(text));
+      for (const [field, draft] of drafts) {
+        const [own, written] = [textOf(field), wordsOf(textOf(field))];
+        const isIn = written.length > 0 ? written.every((word) => words.has(word)) : text.includes(own.trim());
+        if (isIn) draft.carried = own;
+      }
+    },
     /** The person is about to write there. */
     begin: (field: Element) => {
       if (!drafts.has(field)) before = { field, text: textOf(field) };
@@ -80,7 +108,7 @@ export const drafts = ({ get, contains, isControl, textOf, around }: Fields) => 
       isTyping = true;
       if (!isPersons) return;
       const known = drafts.get(field);
-      if (known) return void drafts.set(field, { before: known.before });
+      if (known) return void drafts.set(field, { before: known.carried ?? known.before });
       for (const old of drafts.keys()) if (!get(old, 'isConnected')) drafts.delete(old);
       drafts.set(field, { before: before?.field === field ? before.text : '' });
     },

@@ -84,6 +84,7 @@ export const watch = (agentsTwist: number, parts: Parts) => {
     isAimed: aim.isAimed,
     taken: aim.taken,
     holdsUnsent: drafts.isAnyUnsent,
+    noteSent: drafts.noteSent,
     keepsFocus: keys.keepsFocus,
     isSearch: drafts.isSearch,
     isUnsent: drafts.isUnsentAround,

@@ -1,0 +1,59 @@
+import { ignoreGone } from './commandError.ts';
+import type { Session } from './connection.ts';
+
+/** Longer ones are not read: a text in them counts as not sent. */
+const BODY_MAX = 200_000;
+
+/** Many a page asks its server about a text long before it is saved: what it looks like, whether it may be so. */
+const ONLY_LOOKS =
+  /preview|suggest|autocomplete|typeahead|(?<!re)search|lookup|similar|validat|check(?![a-z])|spell|grammar|onchange/i;
+const ONLY_ASKS = /"query"\s*:\s*"(\\n|\s)*(query\b|\{)/;
+
+/** As many servers refuse something with the status of a success. */
+const REFUSES = /"errors?"\s*:\s*(\{\s*"|\[\s*[^\]\s]|"[^"]|true)|"(ok|success)"\s*:\s*false/;
+
+/** So far, "docs.example.com" and "api.example.com" are one. */
+const siteOf = (url: string) => URL.parse(url)?.hostname.split('.').slice(-2).join('.');
+
+export interface SentText {
+  text: string;
+  /** To another site, or by a socket. While somebody types, such a request may hold a copy for a spelling check or a log. */
+  mayBeCopy: boolean;
+}
+
+/** Tells of the texts that a page or frame has sent, once its server has taken them. Listens from `start` to `stop`. */
+export const sentTexts = (frame: Session, onSent: (sent: SentText) => void) => {
+  const asked = new Map<string, SentText>();
+  const take = (requestId: string) => {
+    const sent = asked.get(requestId);
+    asked.delete(requestId);
+    return sent;
+  };
+  frame.on('Network.requestWillBeSent', ({ requestId, request, documentURL, redirectResponse }) => {
+    const before = take(requestId);
+    if (before && redirectResponse) onSent(before);
+    const { method, url, postData: text } = request;
+    if (!text || method === 'GET' || ONLY_LOOKS.test(URL.parse(url)?.pathname ?? '') || ONLY_ASKS.test(text)) return;
+    asked.set(requestId, { text, mayBeCopy: siteOf(url) !== siteOf(documentURL) });
+  });
+  frame.on('Network.responseReceived', ({ requestId, response }) => response.status >= 400 && take(requestId));
+  frame.on('Network.loadingFailed', ({ requestId }) => take(requestId));
+  const finish = async (requestId: string) => {
+    const sent = take(requestId);
+    if (!sent) return;
+    const answer = await frame.send('Network.getResponseBody', { requestId }).catch(() => {}); // too long to be a refusal
+    if (!answer || !REFUSES.test(answer.body)) onSent(sent);
+  };
+  frame.on('Network.loadingFinished', ({ requestId }) => void finish(requestId));
+  frame.on('Network.webSocketFrameSent', ({ response }) => {
+    if (response.opcode === 1) onSent({ text: response.payloadData, mayBeCopy: true });
+  });
+  const buffers = { maxTotalBufferSize: 1_000_000, maxResourceBufferSize: 50_000, maxPostDataSize: BODY_MAX };
+  return {
+    start: () => void frame.send('Network.enable', buffers).catch(ignoreGone),
+    stop: () => {
+      asked.clear();
+      frame.send('Network.disable').catch(ignoreGone);
+    },
+  };
+};
