@@ -10,8 +10,9 @@ interface CheckResultProps {
 }
 
 /** The page that a check found, for the person to judge. */
-export function CheckResult({ probe: { finalUrl, title, text, checkedAt }, now, busy, onJudge }: CheckResultProps) {
+export function CheckResult({ probe, now, busy, onJudge }: CheckResultProps) {
   const t = useText();
+  const { finalUrl, title, text, stillLoads, checkedAt } = probe;
   return (
     <div className="account-part grid gap-1.5" role="group" aria-label={t('webSessions.check.title')}>
       <p className="row justify-between">
@@ -26,6 +27,7 @@ export function CheckResult({ probe: { finalUrl, title, text, checkedAt }, now, 
           {text}
         </pre>
       )}
+      {stillLoads && <p>{t('webSessions.check.stillLoads')}</p>}
       <p className="ink">{t('webSessions.check.question')}</p>
       <div className="row wrap">
         <Button variant="primary" disabled={busy} onClick={() => onJudge(true)}>

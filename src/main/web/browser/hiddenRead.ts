@@ -4,7 +4,7 @@ import { cutText } from '@halvek/shared/values';
 import type { View } from '../../../runtime/view.ts';
 import { atMost } from '../../common/atMost.ts';
 import { WEB_ELEMENTS_WORLD } from './scripts.ts';
-import { type Limits, settleAndSample } from './settle.ts';
+import { type Limits, settleAndSample, stillLoads } from './settle.ts';
 
 /** The browser's own, in the place of one that did not load. */
 export const isErrorPage = (url: string): boolean => url.startsWith('chrome-error:');
@@ -20,5 +20,6 @@ export const readHidden = async (view: View, url: string, limits: Limits, signal
     title: cutText(page.title, MAX_WEB_PROBE_TITLE),
     text: cutText(page.text, MAX_WEB_PROBE_TEXT),
     truncated: page.text.length > MAX_WEB_PROBE_TEXT,
+    stillLoads: stillLoads(page),
   };
 };

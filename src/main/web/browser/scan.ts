@@ -5,7 +5,7 @@ import { cutText } from '@halvek/shared/values';
 import { z } from 'zod';
 import type { BrowserPane } from '../../browser/pane.ts';
 import { scanScript } from './scripts.ts';
-import { type Limits, runPatiently, type RunScript, settleAndSample } from './settle.ts';
+import { type Limits, runPatiently, type RunScript, settleAndSample, stillLoads } from './settle.ts';
 
 const isHttps = (url: string | null): url is string =>
   url !== null && url.length <= MAX_WEB_URL && /^https:\/\//i.test(url);
@@ -74,6 +74,8 @@ export type WebPageScan = z.infer<typeof Scan> & {
   personSteps: number;
   /** The same when it ended. */
   personStepsAfter: number;
+  /** It may show more than it did. */
+  stillLoads: boolean;
 };
 
 /** One operation on the page in an account's window. */
@@ -93,7 +95,7 @@ export const scanPage = async (
   { gallery = 0, places = false } = {},
 ): Promise<WebPageScan> => {
   const { personSteps } = pane; // first: what they open while the page settles is not what was asked for
-  await settleAndSample(run, limits, signal);
+  const sample = await settleAndSample(run, limits, signal);
   const scan = Scan.parse(await runPatiently(run, scanScript(gallery, places), signal));
-  return { ...scan, paneId: pane.id, personSteps, personStepsAfter: pane.personSteps };
+  return { ...scan, paneId: pane.id, personSteps, personStepsAfter: pane.personSteps, stillLoads: stillLoads(sample) };
 };

@@ -26,7 +26,15 @@ export const runPatiently = async (run: RunScript, script: string, signal: Abort
   }
 };
 
-/** Right after its load a page is often an empty skeleton, which looks signed out. So this waits until it is still. */
+const ANNOUNCES = /^\W*((loading|please wait|carregando|aguarde)\b.{0,60})?$/i;
+/** Such a page has not begun to draw itself, or is still arriving: nothing follows from what it lacks. */
+export const stillLoads = ({ isParsing, hasControls, text }: PageSample): boolean =>
+  isParsing || (!hasControls && ANNOUNCES.test(text.trim()));
+
+/**
+ * Right after its load a page is often an empty skeleton, which looks signed out. So this waits until it shows something, and
+ * is still.
+ */
 export const settleAndSample = async (run: RunScript, limits: Limits, signal: AbortSignal): Promise<PageSample> => {
   const { probeSettleMs: settleMs, probeSettleMaxMs } = limits;
   const script = readScript();
@@ -36,7 +44,7 @@ export const settleAndSample = async (run: RunScript, limits: Limits, signal: Ab
     await wait(Math.max(1, Math.round(settleMs / 4)));
     const now: PageSample = await runPatiently(run, script, signal);
     const hasChanged = now.digest !== last.digest || now.url !== last.url || now.title !== last.title;
-    if (hasChanged || now.isParsing) since = performance.now();
+    if (hasChanged || stillLoads(now)) since = performance.now();
     last = now;
   }
   return last;

@@ -16,6 +16,8 @@ export interface PageSample {
   digest: string;
   /** The document itself is still arriving. */
   isParsing: boolean;
+  /** Whether there is anything to click or type into. Only told of a page with little text. */
+  hasControls: boolean;
 }
 
 /** What tells a control from others of its role and name. */

@@ -78,5 +78,6 @@ export const text = (page: Prelude, max: number): PageSample => {
     text: whole.slice(0, max),
     digest: page.fingerprint(whole),
     isParsing,
+    hasControls: whole.length < 100 && page.all(document, 'a[href],button,input,select,textarea').some(page.visible),
   };
 };

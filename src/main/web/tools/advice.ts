@@ -108,3 +108,7 @@ export const nextAfterRequest = (
         : 'The user has been asked. Wait again with web_login_wait.';
   }
 };
+
+/** Before all other advice. */
+export const WHILE_LOADING =
+  'THE PAGE WAS STILL LOADING when the wait for it ended, so it may show more in a moment. Read it again before you say that something is not there, or that the user is signed out. ';

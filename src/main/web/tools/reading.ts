@@ -5,7 +5,7 @@ import type { WebSessionProbe } from '@halvek/shared/domain/web/page';
 import { text } from '@halvek/shared/schema';
 import { z } from 'zod';
 import type { WebSessionToolPort } from '../toolPort.ts';
-import { nextAfterRequest } from './advice.ts';
+import { nextAfterRequest, WHILE_LOADING } from './advice.ts';
 import { accountId, webTool, type WebToolHost } from './caller.ts';
 import { type FenceKind, neutralizeWebLine, wrapWebPage } from './fence.ts';
 
@@ -42,7 +42,7 @@ const pageResult = (kind: FenceKind, page: WebSessionProbe, next: string) => ({
   truncated: page.truncated,
   untrusted: true,
   page: wrapWebPage(kind, page),
-  next,
+  next: (page.stillLoads ? WHILE_LOADING : '') + next,
 });
 
 export const webReadingTools = (host: WebToolHost) => [

@@ -15,6 +15,8 @@ export const WebSessionProbe = z.object({
   title: text(MAX_WEB_PROBE_TITLE),
   text: text(MAX_WEB_PROBE_TEXT),
   truncated: z.boolean().default(false),
+  /** It had shown nothing, or not all of it, when the wait was over. */
+  stillLoads: z.boolean().default(false),
   checkedAt: epochMs(),
   untrusted: untrusted(),
 });

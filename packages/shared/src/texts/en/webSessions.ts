@@ -91,6 +91,7 @@ export const webSessions = {
     landedOn: 'The browser ended up at {{url}}',
     pageTitle: 'The page is called “{{title}}”',
     quoted: 'Everything below was written by the site, not by Evu.',
+    stillLoads: 'The page was still loading, so it may show more. Check again before you decide.',
     question: 'Does that look like you are signed in?',
     yes: 'Yes, I am signed in',
     no: 'No, sign me in again',

@@ -94,6 +94,7 @@ export const webSessions: Translation<typeof en> = {
     landedOn: 'O navegador parou em {{url}}',
     pageTitle: 'A página se chama “{{title}}”',
     quoted: 'Tudo abaixo foi escrito pelo site, não pelo Evu.',
+    stillLoads: 'A página ainda estava carregando e pode mostrar mais. Confira de novo antes de decidir.',
     question: 'Parece que você está logado?',
     yes: 'Sim, estou logado',
     no: 'Não, quero entrar de novo',

@@ -1,0 +1,25 @@
+import { expect, test } from 'vitest';
+import type { PageSample } from '../page/contract.ts';
+import { settleAndSample, stillLoads } from './settle.ts';
+
+const limits = { probeTimeoutMs: 2000, probeSettleMs: 20, probeSettleMaxMs: 1000 };
+const page = (text: string, hasControls = false): PageSample => ({
+  url: 'https://a.test/',
+  title: 'Orders',
+  text,
+  digest: text,
+  isParsing: false,
+  hasControls,
+});
+
+test.each([
+  ['draws itself late', [page(''), page('Loading…'), page('Desk, 120 EUR')], 'Desk, 120 EUR', false],
+  ['has only icons to press', [page('', true), page('Too late')], '', false],
+  ['never shows anything', [page('')], '', true],
+])('a page that %s', async (_, samples, text, isLoading) => {
+  let looks = 0;
+  // Each stays for twice as many looks as a page that is still gets.
+  const run = async () => samples[Math.min(samples.length - 1, Math.floor(looks++ / 10))];
+  const seen = await settleAndSample(run, limits, new AbortController().signal);
+  expect([seen.text, stillLoads(seen)]).toEqual([text, isLoading]);
+});
