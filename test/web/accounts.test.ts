@@ -214,7 +214,9 @@ describe.skipIf(lacks('certificates'))('accounts in a real browser', () => {
     const login = await it.call('page_elements'); // looking disturbs nobody
     expect(await it.call('page_act', { stateToken: login.stateToken, action: 'press' })).toMatchObject(inTheWay);
     expect(await it.inPage('location.pathname')).toBe('/login');
+    browser.site.requests.length = 0;
     await web.logins.confirm(requestId, 'user');
+    expect(browser.site.requests).toEqual([]); // many a page ends the session that it finds
     expect(await it.list('/results')).toMatchObject({ ok: true });
 
     web.accounts.update(accountId, { status: 'unknown' });

@@ -64,7 +64,10 @@ export const webAccounts = ({ state, browser, access }: WebContext) => {
 
   const touch = (accountId: string) => state.web.touchWebAccount(accountId, { lastUsedAt: Date.now() });
 
-  const announceCheck = ({ id: accountId, status, durability }: WebAccount, { finalUrl, title }: WebSessionProbe) =>
+  const announceCheck = (
+    { id: accountId, status, durability }: WebAccount,
+    { finalUrl, title }: Pick<WebSessionProbe, 'finalUrl' | 'title'>,
+  ) =>
     state.web.pushWebSessionEvent({
       type: 'account.checked',
       accountId,

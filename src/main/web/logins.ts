@@ -169,7 +169,8 @@ export const webLogins = ({ state, browser, access }: WebContext, accounts: WebA
         );
       }
       const before = access.requireAccount(accountId);
-      const seen = await accounts.probe(before);
+      // The front page of some sites leads to one that ends the session.
+      const seen = browser.shown(before) ?? (await accounts.probe(before));
       // Before it is acknowledged: the login is on the disk, and whoever finds it confirmed finds it measured too.
       if (!(await browser.flush(accountId, 'confirming a login')))
         console.info(`[web-sessions] the session for ${before.label} was not written to disk`);

@@ -1,5 +1,12 @@
-import type { WebAccount, WebSessionDurability } from '@halvek/shared/domain/web/account';
+import {
+  isSameWebOrigin,
+  MAX_WEB_URL,
+  type WebAccount,
+  type WebSessionDurability,
+} from '@halvek/shared/domain/web/account';
 import { WEB_ERROR_CODES as CODES } from '@halvek/shared/domain/web/guards';
+import { MAX_WEB_PROBE_TITLE } from '@halvek/shared/domain/web/page';
+import { cutText } from '@halvek/shared/values';
 import type { Writer } from '../../../runtime/hands.ts';
 import type { View } from '../../../runtime/view.ts';
 import type { Window } from '../../../runtime/window.ts';
@@ -161,6 +168,12 @@ export class EmbeddedWebBrowser {
       .find(paneId)
       ?.raise()
       .catch(() => {}); // the person has just closed it
+  }
+
+  /** What the account's window shows, if that is a page of its site. Nothing is loaded, and nobody waits. */
+  shown({ id, site }: WebAccount): { finalUrl: string; title: string } | undefined {
+    const pane = this.#opened(id).find(({ hasPage, address }) => hasPage && isSameWebOrigin(address, site));
+    return pane && { finalUrl: cutText(pane.address, MAX_WEB_URL), title: cutText(pane.title, MAX_WEB_PROBE_TITLE) };
   }
 
   /** With a `site`, the address leads nowhere else. */
