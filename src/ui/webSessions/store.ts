@@ -59,8 +59,15 @@ const applyWebEvent = (event: WebSessionEvent): void => {
   const { bots, webAccounts } = useApp.getState();
   if ('request' in event) upsertLoginRequest(event.request);
   if (event.type === 'login.requested') {
-    const name = bots.find(({ id }) => id === event.request.botId)?.name ?? '';
-    announce(currentText()('webSessions.login.cardTitle', { name }));
+    const { botId, accountId, kind } = event.request;
+    const name = bots.find(({ id }) => id === botId)?.name ?? '';
+    const label = webAccounts.find(({ id }) => id === accountId)?.label ?? '';
+    announce(
+      currentText()(kind === 'approval' ? 'webSessions.approval.title' : 'webSessions.login.cardTitle', {
+        name,
+        label,
+      }),
+    );
   }
   if (event.type === 'account.checked') {
     const account = webAccounts.find(({ id }) => id === event.accountId);
