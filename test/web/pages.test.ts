@@ -252,6 +252,16 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
     expect(browser.site.got('/clicked')).toEqual([]);
   });
 
+  test('a click on what is in sight does not move the page sideways', async () => {
+    await it.list(
+      '/wide',
+      `<div style="position: relative; overflow: hidden; width: 600px; height: 90px"><p style="width: 3000px">Sales</p>
+      <button style="position: absolute; left: 450px; top: 0" onclick="document.title = 'clicked'">Save</button></div>`,
+    );
+    await it.call('page_act', { ...it.aim(await it.call('page_elements'), 'Save'), action: 'click' });
+    expect(await it.inPage('[document.title, document.querySelector("div").scrollLeft]')).toEqual(['clicked', 0]);
+  });
+
   test('what a bot types is heard as a person’s typing is, and a line break is no key', async () => {
     const list = await it.list(
       '/hears',

@@ -39,16 +39,22 @@ export const steps = (page: Prelude): Steps => {
         if (element instanceof HTMLSelectElement) return refuse('list'); // it would open for nobody, or take what lies there
         const handle = page.handleOf(element);
         if (!handle) return refuse('invisible');
-        // At once: a page's smooth scrolling would still be on its way when the point is taken.
-        Element.prototype.scrollIntoView.call(handle, { block: 'center', inline: 'center', behavior: 'instant' });
-        const seen = page.clipped(handle, innerWidth, innerHeight);
-        if (seen.width < 1 || seen.height < 1) return refuse('invisible');
-        const y = Math.round(seen.y + seen.height / 2);
-        // A label can have a link in its middle.
-        for (const share of handle === element ? [0.5] : [0.5, 0.05, 0.95]) {
-          const x = Math.round(seen.x + seen.width * share);
-          if (page.isHit(element, x, y)) return { ok: true, x, y };
+        // Sideways only if it must: what hides its overflow has no bar by which the person could bring it back.
+        let isSeen = false;
+        for (const inline of ['nearest', 'center'] as const) {
+          // At once: a page's smooth scrolling would still be on its way when the point is taken.
+          Element.prototype.scrollIntoView.call(handle, { block: 'center', inline, behavior: 'instant' });
+          const seen = page.clipped(handle, innerWidth, innerHeight);
+          if (seen.width < 1 || seen.height < 1) continue;
+          isSeen = true;
+          const y = Math.round(seen.y + seen.height / 2);
+          // A label can have a link in its middle.
+          for (const share of handle === element ? [0.5] : [0.5, 0.05, 0.95]) {
+            const x = Math.round(seen.x + seen.width * share);
+            if (page.isHit(element, x, y)) return { ok: true, x, y };
+          }
         }
+        if (!isSeen) return refuse('invisible');
         return refuse('obscured');
       }),
 
