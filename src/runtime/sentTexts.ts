@@ -10,7 +10,8 @@ const ONLY_LOOKS =
 const ONLY_ASKS = /"query"\s*:\s*"(\\n|\s)*(query\b|\{)/;
 
 /** As many servers refuse something with the status of a success. */
-const REFUSES = /"errors?"\s*:\s*(\{\s*"|\[\s*[^\]\s]|"[^"]|true)|"(ok|success)"\s*:\s*false/;
+const REFUSES =
+  /"errors?"\s*:\s*(\{\s*"|\[\s*[^\]\s]|"[^"]|true)|"(ok|success)"\s*:\s*false|"status"\s*:\s*"(error|fail)/;
 
 /** So far, "docs.example.com" and "api.example.com" are one. */
 const siteOf = (url: string) => URL.parse(url)?.hostname.split('.').slice(-2).join('.');
