@@ -39,7 +39,7 @@ export class PageHands {
   isInserting = false;
   /** The documents of the page and its frames in which the person was at a field, and whether they have changed it. */
   readonly #usedByPerson = new Map<Session, Map<number, boolean>>();
-  /** Hear what is sent, from the person's first letter on. */
+  /** Hear what is sent. They begin as the person comes to a field: after a quick letter and click it would be too late. */
   readonly #requests = new Map<Session, ReturnType<typeof sentTexts>>();
   readonly #heard = new Set<Session>();
   readonly #listener: Listener;
@@ -129,11 +129,12 @@ export class PageHands {
   #note(frame: Session, contextId: number, hasWritten: boolean): void {
     const documents = this.#usedByPerson.get(frame) ?? new Map<number, boolean>();
     this.#usedByPerson.set(frame, documents.set(contextId, hasWritten || documents.get(contextId) === true));
-    if (!hasWritten || this.#heard.has(frame)) return;
+    if (this.#heard.has(frame)) return;
     // Any frame can send the text, as a page does for its editor.
-    for (const [each, requests] of this.#requests) if (!this.#heard.has(each)) requests.start();
-    this.#heard.clear();
-    for (const each of this.#requests.keys()) this.#heard.add(each);
+    for (const [each, requests] of this.#requests) {
+      if (!this.#heard.has(each)) requests.start();
+      this.#heard.add(each);
+    }
   }
 
   /** Asks the page and its frames, as far as the person was at a field there. Undefined when one is too busy to tell. */

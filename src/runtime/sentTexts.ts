@@ -16,6 +16,9 @@ const REFUSES =
 /** So far, "docs.example.com" and "api.example.com" are one. */
 const siteOf = (url: string) => URL.parse(url)?.hostname.split('.').slice(-2).join('.');
 
+/** Many a page does not read the answer, whose end is then never told. */
+const UNREAD_MS = 1000;
+
 export interface SentText {
   text: string;
   /** To another site, or by a socket. While somebody types, such a request may hold a copy for a spelling check or a log. */
@@ -37,15 +40,28 @@ export const sentTexts = (frame: Session, onSent: (sent: SentText) => void) => {
     if (!text || method === 'GET' || ONLY_LOOKS.test(URL.parse(url)?.pathname ?? '') || ONLY_ASKS.test(text)) return;
     asked.set(requestId, { text, mayBeCopy: siteOf(url) !== siteOf(documentURL) });
   });
-  frame.on('Network.responseReceived', ({ requestId, response }) => response.status >= 400 && take(requestId));
-  frame.on('Network.loadingFailed', ({ requestId }) => take(requestId));
-  const finish = async (requestId: string) => {
+  const settle = async (requestId: string) => {
     const sent = take(requestId);
     if (!sent) return;
-    const answer = await frame.send('Network.getResponseBody', { requestId }).catch(() => {}); // too long to be a refusal
+    const answer = await frame.send('Network.getResponseBody', { requestId }).catch(() => {}); // unread, or too long for a refusal
     if (!answer || !REFUSES.test(answer.body)) onSent(sent);
   };
-  frame.on('Network.loadingFinished', ({ requestId }) => void finish(requestId));
+  const answered = new Set<string>();
+  frame.on('Network.responseReceived', ({ requestId, response }) => {
+    if (response.status >= 400) take(requestId);
+    if (!asked.has(requestId)) return;
+    answered.add(requestId);
+    setTimeout(() => {
+      answered.delete(requestId);
+      void settle(requestId);
+    }, UNREAD_MS).unref();
+  });
+  frame.on('Network.loadingFinished', ({ requestId }) => void settle(requestId));
+  // One that was answered has only lost its reader.
+  frame.on(
+    'Network.loadingFailed',
+    ({ requestId }) => void (answered.has(requestId) ? settle(requestId) : take(requestId)),
+  );
   frame.on('Network.webSocketFrameSent', ({ response }) => {
     if (response.opcode === 1) onSent({ text: response.payloadData, mayBeCopy: true });
   });
