@@ -15,6 +15,7 @@ const page = (text: string, hasControls = false): PageSample => ({
 test.each([
   ['draws itself late', [page(''), page('Loading…'), page('Desk, 120 EUR')], 'Desk, 120 EUR', false],
   ['has only icons to press', [page('', true), page('Too late')], '', false],
+  ['has other letters', [page('Заказов нет'), page('Too late')], 'Заказов нет', false],
   ['never shows anything', [page('')], '', true],
 ])('a page that %s', async (_, samples, text, isLoading) => {
   let looks = 0;

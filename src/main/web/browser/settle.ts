@@ -26,7 +26,7 @@ export const runPatiently = async (run: RunScript, script: string, signal: Abort
   }
 };
 
-const ANNOUNCES = /^\W*((loading|please wait|carregando|aguarde)\b.{0,60})?$/i;
+const ANNOUNCES = /^[^\p{L}\p{N}]*((loading|please wait|carregando|aguarde)\b.{0,60})?$/iu;
 /** Such a page has not begun to draw itself, or is still arriving: nothing follows from what it lacks. */
 export const stillLoads = ({ isParsing, hasControls, text }: PageSample): boolean =>
   isParsing || (!hasControls && ANNOUNCES.test(text.trim()));
