@@ -13,6 +13,12 @@ const ONLY_ASKS = /"query"\s*:\s*"(\\n|\s)*(query\b|\{)/;
 const REFUSES =
   /"errors?"\s*:\s*(\{\s*"|\[\s*[^\]\s]|"[^"]|true)|"(ok|success)"\s*:\s*false|"status"\s*:\s*"(error|fail)/;
 
+/** Where many a site sends whoever is not signed in any more, and the text is lost. */
+const isSignIn = (url: string) => {
+  const { hostname, pathname } = new URL(url);
+  return /\b((log|sign)[-_]?[io]n|entrar|sso)\b(?!-)/i.test(hostname + pathname);
+};
+
 /** So far, "docs.example.com" and "api.example.com" are one. */
 const siteOf = (url: string) => URL.parse(url)?.hostname.split('.').slice(-2).join('.');
 
@@ -34,9 +40,9 @@ export const sentTexts = (frame: Session, onSent: (sent: SentText) => void) => {
     return sent;
   };
   frame.on('Network.requestWillBeSent', ({ requestId, request, documentURL, redirectResponse }) => {
-    const before = take(requestId);
-    if (before && redirectResponse) onSent(before);
     const { method, url, postData: text } = request;
+    const before = take(requestId);
+    if (before && redirectResponse && !isSignIn(url)) onSent(before);
     if (!text || method === 'GET' || ONLY_LOOKS.test(URL.parse(url)?.pathname ?? '') || ONLY_ASKS.test(text)) return;
     asked.set(requestId, { text, mayBeCopy: siteOf(url) !== siteOf(documentURL) });
   });
