@@ -239,6 +239,7 @@ describe.skipIf(lacks('certificates'))('a person and a bot in one page', () => {
       'sends something else': [send('/other', `JSON.stringify({ pressed: 'Relatório' })`), false],
       'shows how it will look': [send('/preview', whole), false],
       'is refused': [send('/refuses', whole), false],
+      'is not signed in any more': [send('/go?to=/login', whole), false],
     } as const;
     for (const [name, [script, isSaved]] of Object.entries(cases)) {
       await it.list(
@@ -246,7 +247,7 @@ describe.skipIf(lacks('certificates'))('a person and a bot in one page', () => {
         `<button onclick="${script.replaceAll('"', '&quot;')}">Save</button><p id="note" contenteditable><b>Old</b></p>`,
       );
       await it.inPage('note.focus()');
-      await it.typeThere('Relatório de "março"');
+      await it.typeThere('Relatório de "março" <eve@site.test>');
       await act('Save', 'click');
       const leave = async () => {
         const { page, code } = await it.call('page_elements', { url: `${origin}/other` });

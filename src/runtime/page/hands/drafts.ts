@@ -74,9 +74,9 @@ export const drafts = ({ get, contains, isControl, textOf, around }: Fields) => 
   };
 
   const wordsOf = (text: string) => text.toLowerCase().match(/[\p{L}\p{N}]+/gu) ?? [];
-  /** What stands in a form, in JSON, in markup, or in one within the other. */
-  const plain = (body: string) =>
-    body
+  /** What stands in a form, in JSON, in markup, or in one within the other: also as it is, as a text can hold "<" itself. */
+  const plain = (body: string) => {
+    const text = body
       .replace(/(%[0-9a-f]{2})+/gi, (signs) => {
         try {
           return decodeURIComponent(signs);
@@ -84,8 +84,9 @@ export const drafts = ({ get, contains, isControl, textOf, around }: Fields) => 
           return signs;
         }
       })
-      .replace(/\\+u([0-9a-f]{4})/gi, (_, code) => String.fromCharCode(parseInt(code, 16)))
-      .replace(/\\+[nrtbf]|<[^>]*>|&#?\w+;/g, ' ');
+      .replace(/\\u([0-9a-f]{4})/gi, (_, code) => String.fromCharCode(parseInt(code, 16)));
+    return `${text} ${text.replace(/\\[nrtbf]|<[^<>]*>|&#?\w+;/g, ' ')}`;
+  };
 
   return {
     /** Most pages save by a script, and go on showing the text. An editor sends it with its formatting, in any order. */
