@@ -32,16 +32,16 @@ test('a reply with long lists arrives whole, whatever else is in it', async () =
     left: undefined,
   };
   const written: Buffer[] = [];
-  const socket = { send: (piece: Buffer | string) => written.push(Buffer.from(piece as string)) };
-  const server = { messagesTo: async () => socket };
+  const response = { write: (piece: Buffer | string) => written.push(Buffer.from(piece as string)) };
+  const server = { stream: async () => response };
   const page = new Session(async () => ({}) as never);
   const options = { server, answer: () => reply, rowwise: ['all'] } as unknown as BridgeOptions;
   await new Bridge(options).open(page, 'main');
   page.emit('Runtime.executionContextCreated', {
     context: { id: 1, origin: '', name: '', uniqueId: '1', auxData: { frameId: 'main', isDefault: true } },
   });
-  const payload = ` ${JSON.stringify({ messages: '/messages/1', id: 7, channel: 'all' })}`;
+  const payload = ` ${JSON.stringify({ stream: '/messages/1', id: 7, channel: 'all' })}`;
   page.emit('Runtime.bindingCalled', { name: 'postToMain', payload, executionContextId: 1 });
-  await vi.waitFor(() => expect(written).not.toEqual([]));
-  expect(Buffer.concat(written).toString()).toBe(JSON.stringify({ id: 7, rows: reply }));
+  await vi.waitFor(() => expect(Buffer.concat(written).at(-1)).toBe(10));
+  expect(Buffer.concat(written).toString()).toBe(`${JSON.stringify({ id: 7, rows: reply })}\n`);
 });

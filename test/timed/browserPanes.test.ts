@@ -29,8 +29,7 @@ const hostile = `<title>Trying</title><script type="module">
       attempt(url, fetch(url)),
       attempt(url + ' picture', load('img', url + '/icon.png')),
       attempt(url + ' script', load('script', url + '/assets/index.js')),
-      attempt(url + ' messages', new Promise((onopen, onerror) =>
-        Object.assign(new WebSocket(url.replace('http', 'ws') + '/messages/x'), { onopen, onerror }))),
+      attempt(url + ' messages', fetch(url + '/messages/x')),
     ]),
   ]);
   document.title = 'Reached: ' + reached.join(', ');
