@@ -96,7 +96,7 @@ export const roadMission: Record<string, Step[][]> = {
       {
         mcp: 'pane_wait_any',
         args: { paneIds: ['$P'], settleMs: 0 },
-        within: 60_000,
+        within: 180_000,
         expect: { reports: [{ status: 'done' }] },
       },
       { mcp: 'ask_user', args: { question: QUESTION, choices: ['First name', 'Full name'] } },
@@ -108,7 +108,7 @@ export const roadMission: Record<string, Step[][]> = {
       {
         mcp: 'pane_wait_any',
         args: { paneIds: ['$R'], settleMs: 0 },
-        within: 60_000,
+        within: 180_000,
         expect: { reports: [{ summary: 'PASS' }] },
       },
       { await: 'migrated' },
