@@ -15,20 +15,23 @@ const makeFolder = () => {
 const login = async (adapter: 'claude' | 'codex', folder = makeFolder()) => {
   const ready = Promise.withResolvers<void>();
   const written: [string, number][] = [];
-  let printed = 0;
+  let printed = '';
   const panes = {
     createPane: async ({ cwd }: PaneRequest) => {
       expect(readdirSync(cwd!)).toEqual([]); // in a project, the program would run what the project brings
       return aPane({ id: 'shell' });
     },
     whenPaneReady: () => ready.promise,
-    writeToPane: (_paneId: string, data: string) => void written.push([data, Date.now()]),
-    scrollbackWithEnd: () => ({ data: '', end: printed }),
+    writeToPane(_paneId: string, data: string) {
+      written.push([data, Date.now()]);
+      printed += data;
+    },
+    scrollbackWithEnd: () => ({ data: printed, end: printed.length }),
   };
   expect(await openCliLogin(panes, folder, { adapter, workspaceId: 'w' })).toEqual({ paneId: 'shell' });
   expect(written).toEqual([]); // the answer does not wait for the shell
   ready.resolve();
-  return { written, print: () => printed++ };
+  return { written, print: (text: string) => void (printed += text) };
 };
 
 test('the command is typed once the shell is ready', async () => {
@@ -46,7 +49,9 @@ test('Claude Code is told to sign in once it has drawn its screen, with a key pr
   const { written, print } = await login('claude', folder);
   const { projects } = JSON.parse(readFileSync(join(home, '.claude.json'), 'utf8')) as { projects: object };
   expect(projects).toEqual({ [folder]: { hasTrustDialogAccepted: true } }); // the question would swallow what is typed
-  const drawing = setInterval(print, 100);
+  await new Promise((resolve) => setTimeout(resolve, 2500)); // it loads
+  print('Claude Code');
+  const drawing = setInterval(() => print('.'), 100);
   await new Promise((resolve) => setTimeout(resolve, 500));
   clearInterval(drawing);
   const drawn = Date.now();

@@ -36,10 +36,25 @@ const typeLogin = async (panes: ShellPanes, paneId: string, adapter: Input<'app:
   await panes.whenPaneReady(paneId);
   panes.writeToPane(paneId, `${CLI_LOGIN_COMMAND[adapter]}\r`);
   if (adapter !== 'claude') return;
+  // It loads in silence, and takes all that was typed by then for one text, with the key in it.
+  await awaitOutput(panes, paneId, ({ data }) => data.includes('Claude Code'), 25_000);
   await awaitPaneQuiet(panes, paneId, 1500, 25_000);
+  const { end } = panes.scrollbackWithEnd(paneId);
   panes.writeToPane(paneId, '/login');
-  await wait(300); // typed together with the text, the key would only end a line of it
+  await awaitOutput(panes, paneId, (printed) => printed.end > end, 5000);
+  await wait(300);
   panes.writeToPane(paneId, '\r');
+};
+
+/** Until the pane has printed that; after `capMs` in any case. */
+const awaitOutput = async (
+  panes: Pick<ShellPanes, 'scrollbackWithEnd'>,
+  paneId: string,
+  isIn: (printed: ReturnType<ShellPanes['scrollbackWithEnd']>) => boolean,
+  capMs: number,
+): Promise<void> => {
+  const start = Date.now();
+  while (!isIn(panes.scrollbackWithEnd(paneId)) && Date.now() - start < capMs) await wait(150);
 };
 
 /** Until the pane has printed nothing for `quietMs`; after `capMs` in any case. */
