@@ -117,9 +117,8 @@ export class BotService {
     const { runs, tasks } = this.#workWhere((work) => work.conversationId === conversationId);
     if (runs.length > 0) throw new BotError(CODES.BUSY, `${bot.name} is still answering the previous message.`);
     if (tasks.length > 0) throw new BotError(CODES.BUSY, `${bot.name} is answering another bot right now.`);
-    const runId = this.uploads.claim(conversationId, attachmentIds, (attachments) =>
-      this.#runs.start(bot.id, conversationId, { text, attachments, trigger }),
-    );
+    const attachments = this.uploads.claim(conversationId, attachmentIds);
+    const runId = this.#runs.start(bot.id, conversationId, { text, attachments, trigger });
     return { runId, messageId: runId };
   }
 
@@ -173,12 +172,12 @@ export class BotService {
     return botId === undefined ? Promise.try(remove) : this.#remove({ botId, conversationId }, remove);
   }
 
-  /** Ends when the half answers are stored, and the CLIs and the files that were never sent are gone. */
+  /** Ends when the half answers are stored, and the CLIs are gone. */
   async shutdown(): Promise<void> {
     this.#isClosed = true;
     const sealed = this.#stopWork(() => true);
     this.router.dispose();
-    await Promise.all([sealed, this.#options.runtime.shutdown(), this.uploads.close()]);
+    await Promise.all([sealed, this.#options.runtime.shutdown()]);
   }
 
   #requireOpen(): void {

@@ -237,6 +237,24 @@ test('what was typed and attached for one bot waits there, and is not offered to
   expect(inputs('bots:attachmentDiscard')).toEqual([]);
 });
 
+test('a file that was attached before a restart is there again, and goes out with the text', async () => {
+  const lease = { id: crypto.randomUUID(), kind: 'file' as const, name: 'lease.txt', mimeType: 'text/plain', bytes: 9 };
+  const { inputs } = show();
+  useApp.setState(({ botConversations }) => ({
+    botConversations: botConversations.map((header) => ({ ...header, draftAttachments: [lease] })),
+  }));
+  await openAtlas();
+  screen.getByText('lease.txt');
+  fireEvent.paste(screen.getByLabelText('Message to Atlas'), {
+    clipboardData: { files: [new File(['x'], 'plan.txt')] },
+  });
+  await screen.findByText('plan.txt');
+  await expect.poll(() => screen.queryAllByText('Uploading…')).toEqual([]);
+  await press('Send');
+  expect(inputs('bots:send')).toMatchObject([{ attachmentIds: [lease.id, expect.any(String)] }]);
+  expect(screen.queryByRole('button', { name: 'Remove lease.txt' })).toBeNull();
+});
+
 test('the builder refuses a taken name, asks before it is left, and opens one conversation for the new bot', async () => {
   const { inputs } = show();
   await press('New bot');

@@ -1,5 +1,5 @@
 import { readdirSync } from 'node:fs';
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { scopeOf } from '../images/handBack.ts';
 import { testBots } from '../testing.ts';
 
@@ -15,6 +15,7 @@ const composer = () => {
     upload: async (text: string | Buffer = 'x', name = 'a.txt') =>
       (await service.uploads.upload(conversationId, name, base64(text))).id,
     send: (...attachmentIds: string[]) => service.send({ conversationId, text: '', attachmentIds }),
+    waiting: () => state.bots.getBotConversation(conversationId)!.draftAttachments,
     shutdown: () => service.shutdown(),
     clear: () => service.emptyConversation(conversationId, () => state.bots.clearBotConversation(conversationId)),
     stored: () => readdirSync(files.requireFolder(scopeOf({ botId: ada.id, conversationId }))),
@@ -31,28 +32,25 @@ test.each([
   await expect(uploads.upload(ada.conversationId, 'a', data)).rejects.toMatchObject({ code: `bots/attachment-${why}` });
 });
 
-test('ten files wait at most, also while they are stored, and not for ever', async () => {
-  const { upload, stored, send } = composer();
+test('ten files wait at most, also while they are stored', async () => {
+  const { upload, send } = composer();
   const oldest = await upload();
   const outcomes = await Promise.allSettled(Array.from({ length: 10 }, () => upload()));
   expect(outcomes.filter(({ status }) => status === 'rejected')).toMatchObject([
     { reason: { code: 'bots/attachment-too-many' } },
   ]);
-  vi.setSystemTime(Date.now() + 2 * 60 * 60_000);
-  const latest = await upload();
-  await expect.poll(stored).toHaveLength(10);
-  const ids = outcomes.flatMap((outcome) => (outcome.status === 'fulfilled' ? outcome.value : []));
-  expect(() => send(oldest)).toThrow('An attachment is no longer available.');
-  send(...ids, latest); // they have waited with their text
+  send(oldest);
+  await upload();
 });
 
-test('what was attached and never sent goes with the app', async () => {
-  const { upload, stored, send, shutdown } = composer();
+test('what was attached and not sent waits with its text, also after the end of the app', async () => {
+  const { upload, send, waiting, stored, shutdown } = composer();
   const sent = await upload('x', 'sent.txt');
+  const kept = await upload('x', 'kept.txt');
   send(sent);
-  await upload('x', 'waiting.txt');
   await shutdown();
-  expect(stored()).toEqual([expect.stringContaining(sent)]);
+  expect(waiting()).toMatchObject([{ id: kept, name: 'kept.txt' }]);
+  expect(stored()).toHaveLength(2);
 });
 
 test('a message claims all of its files or none, and a sent one stays', async () => {

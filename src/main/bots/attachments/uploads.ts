@@ -9,15 +9,9 @@ import type { ImageScope, ImageStore } from '../../cli/images/store.ts';
 import type { Bots } from '../../state/bots/index.ts';
 import { BotError } from '../../state/core/errors.ts';
 
-/** Then it gives its place to another: a page that was reloaded with files attached does not know them any more. */
-const PENDING_UPLOAD_TTL_MS = 2 * 60 * 60_000;
-
-/** The files for the next message of one conversation. */
-interface Tray {
-  scope: ImageScope;
-  pending: Map<string, { attachment: BotMessageAttachment; since: number }>;
-  /** Files that are being stored: they hold their places, too. */
-  inFlight: number;
+/** The files of one conversation that are being stored. They hold their places, too. */
+interface Storing {
+  count: number;
 }
 
 const tooMany = () =>
@@ -34,86 +28,73 @@ const decode = (data: string): Buffer => {
   return content;
 };
 
-/** Files that the person has attached and no message has claimed yet. A restart forgets them. */
+/** The files that the person has attached to a message and not sent yet. They wait with its text, also over a restart. */
 export class Uploads {
-  readonly #records: Pick<Bots, 'getBotConversation'>;
+  readonly #records: Pick<Bots, 'getBotConversation' | 'setDraftAttachments'>;
   readonly #files: ImageStore;
-  readonly #trays = new Map<string, Tray>();
+  readonly #storing = new Map<string, Storing>();
 
-  constructor(records: Pick<Bots, 'getBotConversation'>, files: ImageStore) {
+  constructor(records: Pick<Bots, 'getBotConversation' | 'setDraftAttachments'>, files: ImageStore) {
     this.#records = records;
     this.#files = files;
   }
 
   async upload(conversationId: string, name: string, data: string): Promise<BotMessageAttachment> {
-    const tray = this.#trayOf(conversationId);
-    if (tray.pending.size + tray.inFlight >= MAX_BOT_ATTACHMENTS) {
-      const [oldest] = tray.pending.values();
-      if (!oldest || Date.now() - oldest.since < PENDING_UPLOAD_TTL_MS) throw tooMany();
-      void this.discard(conversationId, oldest.attachment.id);
-    }
+    const scope = this.#scopeOf(conversationId);
+    const storing = this.#storing.get(conversationId) ?? { count: 0 };
+    if (this.#waitingIn(conversationId).length + storing.count >= MAX_BOT_ATTACHMENTS) throw tooMany();
     const content = decode(data);
-    tray.inFlight += 1;
-    const [stored] = await Promise.allSettled([this.#files.storeUpload(tray.scope, name, content)]);
-    tray.inFlight -= 1;
+    this.#storing.set(conversationId, storing);
+    storing.count += 1;
+    const [stored] = await Promise.allSettled([this.#files.storeUpload(scope, name, content)]);
+    storing.count -= 1;
     // First, as the removal of its folder may be why it was not stored.
-    if (this.#trays.get(conversationId) !== tray) {
-      if (stored.status === 'fulfilled') await this.#files.discardUpload(tray.scope, stored.value.id);
+    if (this.#storing.get(conversationId) !== storing) {
+      if (stored.status === 'fulfilled') await this.#files.discardUpload(scope, stored.value.id);
       throw new BotError(CODES.ATTACHMENT_GONE, 'The conversation was cleared while the file was uploading.');
     }
     if (stored.status === 'rejected') {
       const error: unknown = stored.reason;
       throw error instanceof ImageError ? new BotError(CODES.ATTACHMENT_INVALID, error.message) : error;
     }
-    const attachment = stored.value;
-    tray.pending.set(attachment.id, { attachment, since: Date.now() });
-    return attachment;
+    this.#records.setDraftAttachments(conversationId, [...this.#waitingIn(conversationId), stored.value]);
+    return stored.value;
   }
 
   /** False for a file that is not waiting, such as one that was sent: it stays. */
   async discard(conversationId: string, attachmentId: string): Promise<boolean> {
-    const tray = this.#trays.get(conversationId);
-    if (!tray?.pending.delete(attachmentId)) return false;
-    await this.#files.discardUpload(tray.scope, attachmentId);
+    const waiting = this.#waitingIn(conversationId);
+    const others = waiting.filter(({ id }) => id !== attachmentId);
+    if (others.length === waiting.length) return false;
+    this.#records.setDraftAttachments(conversationId, others);
+    await this.#files.discardUpload(this.#scopeOf(conversationId), attachmentId);
     return true;
   }
 
-  /** All or none. They stay here unless `send` succeeds, so that a message refused by a full disk can be sent again. */
-  claim<T>(conversationId: string, ids: readonly string[], send: (attachments: BotMessageAttachment[]) => T): T {
+  /** For a message: all or none. They wait until it is stored, so that one refused by a full disk can be sent again. */
+  claim(conversationId: string, ids: readonly string[]): BotMessageAttachment[] {
     const distinct = [...new Set(ids)];
     if (distinct.length > MAX_BOT_ATTACHMENTS) throw tooMany();
-    const { pending } = this.#trayOf(conversationId);
-    if (!distinct.every((id) => pending.has(id))) {
+    const waiting = this.#waitingIn(conversationId);
+    return distinct.map((id) => {
+      const found = waiting.find((attachment) => attachment.id === id);
+      if (found) return found;
       throw new BotError(CODES.ATTACHMENT_GONE, 'An attachment is no longer available. Attach it again.');
-    }
-    const result = send(distinct.map((id) => pending.get(id)!.attachment));
-    for (const id of distinct) pending.delete(id);
-    return result;
+    });
   }
 
-  /** The files go with the conversation's folder. */
+  /** The files go with the conversation's folder, also those that are still being stored. */
   forget(conversationId: string): void {
-    this.#trays.delete(conversationId);
+    this.#storing.delete(conversationId);
   }
 
-  /** As the app ends: nobody would find them again. */
-  async close(): Promise<void> {
-    const trays = [...this.#trays.values()];
-    this.#trays.clear();
-    await Promise.all(
-      trays.flatMap(({ scope, pending }) => [...pending.keys()].map((id) => this.#files.discardUpload(scope, id))),
-    );
+  #waitingIn(conversationId: string): BotMessageAttachment[] {
+    return this.#records.getBotConversation(conversationId)?.draftAttachments ?? [];
   }
 
-  #trayOf(conversationId: string): Tray {
+  #scopeOf(conversationId: string): ImageScope {
     const botId = this.#records.getBotConversation(conversationId)?.botId;
-    if (!botId) throw new BotError(CODES.NOT_FOUND, 'That conversation does not exist.');
-    const tray: Tray = this.#trays.get(conversationId) ?? {
-      scope: { kind: 'bot', botId, conversationId },
-      pending: new Map(),
-      inFlight: 0,
-    };
-    this.#trays.set(conversationId, tray);
-    return tray;
+    if (botId) return { kind: 'bot', botId, conversationId };
+    throw new BotError(CODES.NOT_FOUND, 'That conversation does not exist.');
   }
 }

@@ -47,7 +47,7 @@ export const botConversations = ({ state, store, now }: StateContext<'botMessage
     clearBotConversation(conversationId) {
       const conversation = requireConversation(conversationId);
       const messages = state.botMessages.deleteBotMessages(conversationId);
-      Object.assign(conversation, { messageCount: 0, lastMessageAt: null, updatedAt: now() });
+      Object.assign(conversation, { messageCount: 0, lastMessageAt: null, updatedAt: now(), draftAttachments: [] });
       // Links to it stay: it still exists.
       snapshot.botDelegations = snapshot.botDelegations.filter((row) => row.conversationId !== conversationId);
       store.changed({
@@ -55,6 +55,11 @@ export const botConversations = ({ state, store, now }: StateContext<'botMessage
         save: { botConversations: 'all', botDelegations: 'all' },
       });
       return { conversation, messages };
+    },
+
+    setDraftAttachments(conversationId, draftAttachments) {
+      Object.assign(requireConversation(conversationId), { draftAttachments });
+      store.changed({ show: ['botConversations'], save: { botConversations: 'all' } });
     },
 
     listBotMessages: (query) => state.botMessages.listBotMessages(query),
@@ -65,6 +70,8 @@ export const botConversations = ({ state, store, now }: StateContext<'botMessage
       conversation.messageCount += 1;
       conversation.lastMessageAt = message.createdAt;
       conversation.updatedAt = message.createdAt;
+      const isSent = (id: string) => message.attachments?.some((sent) => sent.id === id) ?? false;
+      conversation.draftAttachments = conversation.draftAttachments.filter(({ id }) => !isSent(id));
       if (!conversation.title && message.role === 'user') conversation.title = botConversationTitleFrom(message.text);
       store.changed({ show: ['botConversations'], save: { botConversations: 'all' } });
       return message;

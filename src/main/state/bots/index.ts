@@ -1,5 +1,5 @@
 import type { Bot, BotCreateInput, BotUpdateInput } from '@halvek/shared/domain/bot/bot';
-import type { BotConversation, BotMessage } from '@halvek/shared/domain/bot/conversation';
+import type { BotConversation, BotMessage, BotMessageAttachment } from '@halvek/shared/domain/bot/conversation';
 import type { BotDelegation } from '@halvek/shared/domain/bot/delegation';
 import type { BotEvent } from '@halvek/shared/domain/bot/event';
 import type { BotDelegationGrant, BotEdgeMode, BotGrantMode } from '@halvek/shared/domain/bot/grant';
@@ -57,6 +57,8 @@ export interface BotConversations {
   deleteBotConversation(conversationId: string): { conversationId: string; messages: number };
   /** Keeps the conversation itself: the bots screen stays on it. */
   clearBotConversation(conversationId: string): { conversation: BotConversation; messages: number };
+  /** Those of the message that is being written. Once it is appended, they are its own. */
+  setDraftAttachments(conversationId: string, attachments: BotMessageAttachment[]): void;
   listBotMessages: BotMessageRepository['listBotMessages'];
   /** For finished messages; their parts on the way are events. */
   appendBotMessage(message: BotMessage): BotMessage;

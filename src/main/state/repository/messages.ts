@@ -40,7 +40,7 @@ export const createMessageRows = (db: DatabaseSync): BotMessageRepository => {
 
 /**
  * Messages are written at once, their conversation's header a moment later: a crash between the two leaves a header that
- * counts wrong. The messages are right.
+ * counts wrong, and holds back files that were sent. The messages are right.
  */
 export const reconcileHeaders = (db: DatabaseSync, headers: BotConversation[]): BotConversation[] => {
   if (headers.length === 0) return headers;
@@ -53,12 +53,17 @@ export const reconcileHeaders = (db: DatabaseSync, headers: BotConversation[]): 
       .all()
       .map((row) => [row.of, { messageCount: Number(row.count), lastMessageAt: Number(row.created_at) }]),
   );
+  const isSent = db.prepare('SELECT 1 FROM bot_messages WHERE conversation_id = ? AND instr(data, ?) LIMIT 1');
   return headers.map((header) => {
     const { messageCount, lastMessageAt } = counted.get(header.id) ?? { messageCount: 0, lastMessageAt: null };
     const title = header.title || (messageCount > 0 ? titleOf(db, header.id) : '');
+    const draftAttachments = header.draftAttachments.filter(({ id }) => !isSent.get(header.id, id));
     const same =
-      header.messageCount === messageCount && header.lastMessageAt === lastMessageAt && header.title === title;
-    return same ? header : { ...header, messageCount, lastMessageAt, title };
+      header.messageCount === messageCount &&
+      header.lastMessageAt === lastMessageAt &&
+      header.title === title &&
+      header.draftAttachments.length === draftAttachments.length;
+    return same ? header : { ...header, messageCount, lastMessageAt, title, draftAttachments };
   });
 };
 

@@ -1,4 +1,4 @@
-import { randomBytes } from 'node:crypto';
+import { randomBytes, randomUUID } from 'node:crypto';
 import {
   mkdirSync,
   mkdtempSync,
@@ -384,17 +384,23 @@ test('damaged messages are left out of their page, and the older ones can still 
 test('the header of a conversation follows its messages after a crash', async () => {
   const header = (fields: Partial<BotConversation>) =>
     BotConversation.parse({ id: 'c', botId: 'b', createdAt: 1, updatedAt: 1, ...fields });
+  const [sent, waiting] = ['sent', 'waiting'].map((name) => {
+    return { id: randomUUID(), kind: 'file' as const, name, mimeType: 'text/plain', bytes: 1 };
+  });
   const repo = open();
   repo.save(
     snapshotWith({
-      botConversations: [header({ messageCount: 2 }), header({ id: 'empty', messageCount: 4, title: 'T' })],
+      botConversations: [
+        header({ messageCount: 2, draftAttachments: [sent!, waiting!] }),
+        header({ id: 'empty', messageCount: 4, title: 'T' }),
+      ],
     }),
   );
   repo.appendBotMessage(aMessage('1', { role: 'bot' }));
   repo.appendBotMessage(aMessage('2', { text: '  one two\nthree 4 5 6 7 8 9' }));
-  repo.appendBotMessage(aMessage('3', { createdAt: 3 }));
+  repo.appendBotMessage(aMessage('3', { createdAt: 3, attachments: [sent!] }));
   expect((await open().load()).botConversations).toEqual([
-    header({ messageCount: 3, lastMessageAt: 3, title: 'one two three 4 5 6 7 8' }),
+    header({ messageCount: 3, lastMessageAt: 3, title: 'one two three 4 5 6 7 8', draftAttachments: [waiting!] }),
     header({ id: 'empty', title: 'T' }),
   ]);
 });

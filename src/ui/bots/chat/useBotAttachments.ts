@@ -6,7 +6,8 @@ import {
 import { own } from '@halvek/shared/values';
 import { ipcCode } from '../../kit/index.ts';
 import { toBase64 } from '../../voice/attachments.ts';
-import { type PendingAttachment, type Tray, useBots } from '../store/bots.ts';
+import { type AppState, useApp } from '../../store/app.ts';
+import { EMPTY_TRAY, type PendingAttachment, type Tray, useBots } from '../store/bots.ts';
 import { currentText } from '../texts.ts';
 
 export const MAX_ATTACHMENT_MB = MAX_BOT_ATTACHMENT_BYTES / 1024 ** 2;
@@ -27,8 +28,15 @@ const discard = (conversationId: string, attachment: BotMessageAttachment | unde
   if (attachment) evu.bots.attachmentDiscard(conversationId, attachment.id).catch(() => {});
 };
 
-const EMPTY: Tray = { files: [], error: null };
-const trayOf = (conversationId: string): Tray => useBots.getState().trays[conversationId] ?? EMPTY;
+/** Before this page has changed anything there: what was attached before a restart. */
+const keptTray = (kept: readonly BotMessageAttachment[] = []): Tray => ({
+  files: kept.map((attachment) => ({ key: attachment.id, name: attachment.name, attachment })),
+  error: null,
+});
+const keptIn = (conversationId: string | undefined) => (state: AppState) =>
+  state.botConversations.find(({ id }) => id === conversationId)?.draftAttachments;
+const trayOf = (conversationId: string): Tray =>
+  useBots.getState().trays[conversationId] ?? keptTray(keptIn(conversationId)(useApp.getState()));
 const setTray = (conversationId: string, patch: Partial<Tray>) =>
   useBots.setState(({ trays }) => ({
     trays: { ...trays, [conversationId]: { ...trayOf(conversationId), ...patch } },
@@ -43,11 +51,9 @@ const refuse = (
   setTray(conversationId, { error: currentText()(`bots.chat.attachment.${why}`, { name, max }) });
 };
 
-let seq = 0;
-
 /** It goes on while another screen shows. */
 const upload = async (conversationId: string, file: File, name: string) => {
-  const key = ++seq;
+  const key = crypto.randomUUID();
   const isWanted = () => trayOf(conversationId).files.some((entry) => entry.key === key);
   const replace = (...by: PendingAttachment[]) =>
     setTray(conversationId, {
@@ -70,7 +76,8 @@ const upload = async (conversationId: string, file: File, name: string) => {
  * stay with the message's text.
  */
 export const useBotAttachments = (conversationId: string | undefined) => {
-  const { files: pending, error } = useBots((state) => state.trays[conversationId ?? '']) ?? EMPTY;
+  const kept = useApp(keptIn(conversationId));
+  const { files: pending, error } = useBots((state) => state.trays[conversationId ?? '']) ?? keptTray(kept);
   return {
     pending,
     error,
@@ -86,7 +93,7 @@ export const useBotAttachments = (conversationId: string | undefined) => {
         else void upload(conversationId, file, name);
       }
     },
-    remove: (key: number) => {
+    remove: (key: string) => {
       if (!conversationId) return;
       const { files } = trayOf(conversationId);
       discard(conversationId, files.find((entry) => entry.key === key)?.attachment);
@@ -94,7 +101,7 @@ export const useBotAttachments = (conversationId: string | undefined) => {
     },
     /** After a send: the files belong to the message now. */
     reset: () => {
-      if (conversationId) setTray(conversationId, EMPTY);
+      if (conversationId) setTray(conversationId, EMPTY_TRAY);
     },
   };
 };

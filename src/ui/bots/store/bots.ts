@@ -40,7 +40,7 @@ export interface FailedSend {
 }
 /** A file of the message that is being written. */
 export interface PendingAttachment {
-  key: number;
+  key: string;
   name: string;
   /** Once it is uploaded. */
   attachment?: BotMessageAttachment;
@@ -50,6 +50,7 @@ export interface Tray {
   /** Why the last one was refused. */
   error: string | null;
 }
+export const EMPTY_TRAY: Tray = { files: [], error: null };
 export interface Search {
   runId: string;
   botId: string;

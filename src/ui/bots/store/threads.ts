@@ -7,7 +7,7 @@ import {
 } from '@halvek/shared/domain/bot/conversation';
 import type { BotSchedule } from '@halvek/shared/domain/bot/schedule';
 import { useApp } from '../../store/app.ts';
-import { type FailedSend, openChat, setThread, threadOf, upsertMessages, useBots, without } from './bots.ts';
+import { EMPTY_TRAY, type FailedSend, openChat, setThread, threadOf, upsertMessages, useBots } from './bots.ts';
 
 const PAGE = 100;
 const TAIL = 20;
@@ -141,7 +141,7 @@ export const clearConversation = async (conversationId: string): Promise<void> =
   setThread(conversationId, { messages: [], hasMore: false, status: 'ready' });
   useBots.setState(({ liveDelegations, failedSends, trays }) => ({
     failedSends: failedSends.filter((failed) => failed.conversationId !== conversationId), // their files are gone
-    trays: without(trays, conversationId), // and these
+    trays: { ...trays, [conversationId]: EMPTY_TRAY }, // and these
     liveDelegations: Object.fromEntries(
       Object.entries(liveDelegations).filter(([, row]) => row.conversationId !== conversationId),
     ),

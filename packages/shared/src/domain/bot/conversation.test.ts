@@ -5,9 +5,15 @@ const id = '11111111-1111-4111-8111-111111111111';
 const stored = { id: 'm1', conversationId: 'c1', botId: 'b1', role: 'user', text: 'hi', runId: 'm1', createdAt: 1 };
 const file = { id, kind: 'file', name: 'a.txt', mimeType: 'text/plain', bytes: 3 };
 
-test('a conversation of an earlier version has no title and no messages yet', () => {
+test('a conversation of an earlier version has no title, no messages and no files yet', () => {
   const header = { id: 'c1', botId: 'b1', createdAt: 1, updatedAt: 2 };
-  expect(BotConversation.parse(header)).toEqual({ ...header, title: '', messageCount: 0, lastMessageAt: null });
+  expect(BotConversation.parse(header)).toEqual({
+    ...header,
+    title: '',
+    messageCount: 0,
+    lastMessageAt: null,
+    draftAttachments: [],
+  });
 });
 
 test('a message of an earlier version gets the defaults of its newer fields', () => {

@@ -8,6 +8,18 @@ export const MAX_BOT_ATTACHMENTS = 10;
 /** The longest base64 text of one attachment. */
 export const MAX_BOT_ATTACHMENT_BASE64_LENGTH = Math.ceil(MAX_BOT_ATTACHMENT_BYTES / 3) * 4 + 4;
 
+/** A file that the user attached. Its name is untrusted. */
+export const BotMessageAttachment = z.object({
+  id: z.uuid(),
+  kind: z.enum(['image', 'file']),
+  name: text(255),
+  mimeType: text(128),
+  bytes: count(),
+  width: z.int().positive().optional(),
+  height: z.int().positive().optional(),
+});
+export type BotMessageAttachment = z.infer<typeof BotMessageAttachment>;
+
 /** The header of a thread. It counts its messages, so that lists are drawn without loading any. */
 export const BotConversation = z.object({
   id: z.string(),
@@ -17,6 +29,8 @@ export const BotConversation = z.object({
   updatedAt: epochMs(),
   messageCount: count().default(0),
   lastMessageAt: epochMs().nullable().default(null),
+  /** Attached to the message that the person is still writing. */
+  draftAttachments: z.array(BotMessageAttachment).max(MAX_BOT_ATTACHMENTS).default([]).catch([]),
 });
 export type BotConversation = z.infer<typeof BotConversation>;
 
@@ -49,18 +63,6 @@ export const BotMessageImage = z.object({
   model: text(128).nullable().default(null),
 });
 export type BotMessageImage = z.infer<typeof BotMessageImage>;
-
-/** A file that the user attached. Its name is untrusted. */
-export const BotMessageAttachment = z.object({
-  id: z.uuid(),
-  kind: z.enum(['image', 'file']),
-  name: text(255),
-  mimeType: text(128),
-  bytes: count(),
-  width: z.int().positive().optional(),
-  height: z.int().positive().optional(),
-});
-export type BotMessageAttachment = z.infer<typeof BotMessageAttachment>;
 
 export const BotMessage = z.object({
   id: z.string(),
