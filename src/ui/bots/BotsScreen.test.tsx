@@ -7,7 +7,7 @@ import { createSampleBridge } from '../fakeBridge/sampleBridge.ts';
 import { aLoginRequest } from '../fakeBridge/webSessions.ts';
 import { emptyAppState, useApp } from '../store/app.ts';
 import { BotsScreen } from './BotsScreen.tsx';
-import { reset, useBots } from './store/bots.ts';
+import { openChat, reset, useBots } from './store/bots.ts';
 
 afterEach(() => {
   cleanup();
@@ -219,8 +219,10 @@ test('a message that is refused stays with its files, and can be sent again', as
   await expect.poll(() => screen.queryByText('file-1.txt')).toBeNull(); // the main process has deleted it
 });
 
-test('what was typed and attached for one bot waits there, and is not offered to another', async () => {
+test('what was typed and attached for one thread waits there, and is offered in no other', async () => {
   const { inputs } = show();
+  const daily = { ...sampleBots.botConversations[0]!, id: 'daily', createdAt: 0, updatedAt: 0 };
+  useApp.setState(({ botConversations }) => ({ botConversations: [...botConversations, daily] }));
   await openAtlas();
   fill('Message to Atlas', 'Only for you');
   const files = [new File(['x'], 'plan.txt')]; // still uploading as the screen changes
@@ -228,6 +230,8 @@ test('what was typed and attached for one bot waits there, and is not offered to
   fireEvent.click(within(screen.getByRole('navigation')).getByRole('button', { name: 'Juno' }));
   expect(await screen.findByLabelText('Message to Juno')).toHaveProperty('value', '');
   expect(screen.queryByText('plan.txt')).toBeNull();
+  act(() => openChat('atlas', 'daily'));
+  expect(await screen.findByLabelText('Message to Atlas')).toHaveProperty('value', '');
   await press('Schedules');
   fireEvent.click(within(screen.getByRole('navigation')).getByRole('button', { name: 'Atlas' }));
   expect(await screen.findByLabelText('Message to Atlas')).toHaveProperty('value', 'Only for you');

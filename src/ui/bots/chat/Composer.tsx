@@ -32,7 +32,8 @@ export function Composer({ bot, conversationId, activeRunId, disabledReason }: C
   const hintId = useId();
   const box = useRef<HTMLTextAreaElement>(null);
   const picker = useRef<HTMLInputElement>(null);
-  const [text, setText] = useDraft(bot.id);
+  const ofSchedule = useBots((state) => state.chatConversationId);
+  const [text, setText] = useDraft(ofSchedule ? `${bot.id} ${ofSchedule}` : bot.id); // where its files are, too
   const [dragging, setDragging] = useState(false);
   const files = useBotAttachments(conversationId);
   const asks = useHasCards(conversationId);
