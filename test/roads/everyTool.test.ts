@@ -39,7 +39,7 @@ const TOOLS = `
   skill_review_set M, skill_review_recommend M, skill_review_install M, skill_search P, skill_install P,
   harness_detect MA, preview_services_set M, user_notify M, ask_user M,
   bot_directory_search B, bot_delegate B, bot_await B, bot_task_get B, bot_task_cancel B, bot_task_reply B,
-  bot_task_ask B, bot_task_complete B, bot_task_progress B,
+  bot_task_ask B, bot_task_complete B, bot_task_progress B, bot_conversation_read B, bot_file_read B,
   journey_playbook_set B, journey_playbook_extend B, journey_lookup B, journey_list B, journey_track B,
   journey_record B, journey_advance B, journey_update B,
   bot_skill_list B, bot_skill_run B,
@@ -246,6 +246,8 @@ const CALLS: Call[] = [
   ['B', 'bot_task_reply', { taskId: '$hop', answer: 'At seven' }],
   ['C', 'bot_task_complete', { taskId: '$hop', summary: 'At 07:10' }],
   ['B', 'bot_task_cancel', { taskId: '$hop' }],
+  ['B', 'bot_conversation_read', {}, { expect: { earlier: null } }],
+  ['B', 'bot_file_read', { fileId: 'none' }, refusal('bots/attachment-gone')],
 
   ['M', 'maestro_yield'],
 ];

@@ -16,7 +16,7 @@ import { DelegationImageLedger } from './images/handBack.ts';
 import type { BotRuntimePort } from './runtime/port.ts';
 import { addBotUsage } from './runtime/usage.ts';
 import { IDLE, type Presence, presenceOf } from './turns/presence.ts';
-import { threadRecall } from './turns/recall.ts';
+import { type ThreadReader, threadReader } from './turns/recall.ts';
 import { Runs } from './turns/runs.ts';
 import { CalleeTasks } from './turns/tasks.ts';
 import { type BotTurnResult, Turns } from './turns/turns.ts';
@@ -32,6 +32,7 @@ interface BotServiceOptions {
 export class BotService {
   readonly router: BotRouter;
   readonly uploads: Uploads;
+  readonly thread: ThreadReader;
   readonly peerImages: DelegationImageLedger;
   readonly imageHost: BotImageHost;
   readonly #options: BotServiceOptions;
@@ -47,11 +48,12 @@ export class BotService {
     const records = state.bots;
     const images = new BotImageDropBox();
     const asks = delegationAsks(() => state.ovix);
+    this.thread = threadReader(records, files);
     const turns = new Turns({
       records,
       runtime,
       images,
-      recall: threadRecall(records, files),
+      recall: this.thread.recall,
       newsFor: (context) => [...router.news(context), ...(seams.news?.(context) ?? [])],
       takeCards: (...turn) => state.web.takeWebAnswerCards(...turn),
       onSealed: (context, result) => this.#sealed(context, result),

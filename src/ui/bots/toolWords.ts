@@ -2,6 +2,7 @@ import { textOr } from '../texts.ts';
 import type { Lookup } from './texts.ts';
 
 const USES = [
+  ['thread', /^bot_(?:conversation|file)_read$/],
   ['bots', /^bot_/],
   ['search', /^(?:google_)?web_?(?:search|fetch)$/i],
   ['site', /^web_/],

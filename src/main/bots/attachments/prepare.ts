@@ -1,10 +1,12 @@
 /** Turns the files of a message into what its CLI can be shown. */
 import { readFile } from 'node:fs/promises';
 import type { BotMessageAttachment } from '@halvek/shared/domain/bot/conversation';
+import { BOT_ERROR_CODES } from '@halvek/shared/domain/bot/guards';
 import type { BotAdapter } from '@halvek/shared/domain/bot/model';
 import { beginningOf } from '../../cli/images/sniff.ts';
 import type { ImageStore } from '../../cli/images/store.ts';
 import { defangFence, fence, FENCE_ENDS_ONLY_AT_ITS_ID, peerText } from '../../common/untrustedText.ts';
+import { BotError } from '../../state/core/errors.ts';
 import { scopeOf } from '../images/handBack.ts';
 
 /** In characters: of one file, and of all files of a message. */
@@ -106,10 +108,35 @@ export const prepareAttachments = async (
   return { text, blocks, imagePaths };
 };
 
-/** For a message that is told again: texts are quoted again. All else is only named, and a bot that does not know would guess. */
-export const retellAttachments = async (attachments: readonly TurnAttachment[]): Promise<string> => {
-  const isQuoted = ({ kind, mimeType }: TurnAttachment) => kind === 'file' && isTextMime(mimeType);
-  const others = attachments.filter((file) => !isQuoted(file));
-  const note = others.length > 0 ? ` [attached, but not shown to you now: ${others.map(named).join('; ')}]` : '';
-  return note + (await prepareAttachments(attachments.filter(isQuoted), 'claude')).text;
+const isText = ({ kind, mimeType }: TurnAttachment) => kind === 'file' && isTextMime(mimeType);
+
+/** For a message that is told again. A bot that does not know would guess. */
+export const nameAttachments = (attachments: readonly TurnAttachment[]): string => {
+  if (attachments.length === 0) return '';
+  const way = attachments.some(isText) ? ' (bot_file_read reads a text file)' : '';
+  return ` [attached, but not shown to you now${way}: ${attachments.map(named).join('; ')}]`;
+};
+
+/** The same, with the texts quoted again. */
+export const retellAttachments = async (attachments: readonly TurnAttachment[]): Promise<string> =>
+  nameAttachments(attachments.filter((file) => !isText(file))) +
+  (await prepareAttachments(attachments.filter(isText), 'claude')).text;
+
+/** In characters: what any CLI takes from a tool. */
+const PART = 12_000;
+
+/** A part of a text file that the person has attached to any message of the thread. */
+export const readAttachedText = async (
+  files: ImageStore,
+  turn: Parameters<typeof scopeOf>[0],
+  { fileId, from }: { fileId: string; from: number },
+): Promise<{ text: string; next: number | null }> => {
+  const path = await files.attachmentPathOf(scopeOf(turn), fileId);
+  if (!path?.endsWith('.txt')) {
+    throw new BotError(BOT_ERROR_CODES.ATTACHMENT_GONE, 'This conversation has no text file with that id.');
+  }
+  const end = from + PART;
+  const text = beginningOf(await readFile(path), 4 * (end + 1));
+  const part = fence(FENCE, peerText(text.slice(from, end)), { file: fileId });
+  return { text: part, next: text.length > end ? end : null };
 };

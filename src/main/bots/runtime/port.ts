@@ -8,7 +8,7 @@ export interface BotTurnRequest {
   bot: Bot;
   context: BotTurnContext;
   text: string;
-  /** What a CLI that does not know the conversation is told before the text, in about so many bytes. */
+  /** What a CLI that does not know the conversation is told before the text, in about so many characters. */
   recall: (room: number) => Promise<string>;
   /** In a CLI started for this turn alone. */
   fresh: boolean;

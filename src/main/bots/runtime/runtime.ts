@@ -160,8 +160,7 @@ export class BotRuntime implements BotRuntimePort {
       events.onTurnStart(model);
       const end = await cli.run({
         ...pictures,
-        text: async (isFresh) =>
-          isFresh ? (await request.recall(roomFor(session) - Buffer.byteLength(text))) + text : text,
+        text: async (isFresh) => (isFresh ? (await request.recall(roomFor(session) - text.length)) + text : text),
         signal,
         silenceMs: ttlMs,
         firstSilenceMs,

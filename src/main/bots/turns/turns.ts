@@ -10,7 +10,7 @@ import type { BotTurnContext, LiveTurn, TurnNews } from '../contract.ts';
 import { failureOf } from '../failure.ts';
 import { type BotImageDropBox, turnKey } from '../images/dropBox.ts';
 import type { BotRuntimePort, BotTurnEvents, BotTurnOutcome, BotTurnRequest } from '../runtime/port.ts';
-import type { Recall } from './recall.ts';
+import type { ThreadReader } from './recall.ts';
 
 interface Turn {
   context: BotTurnContext;
@@ -33,7 +33,7 @@ interface TurnsOptions {
   records: Bots;
   runtime: BotRuntimePort;
   images: BotImageDropBox;
-  recall: Recall;
+  recall: ThreadReader['recall'];
   newsFor: (context: BotTurnContext) => readonly TurnNews[];
   takeCards: (botId: string, runId: string) => BotAnswerCard[];
   /** Before the turn's result is handed on. */
@@ -142,7 +142,7 @@ export class Turns {
     let news: readonly TurnNews[] = [];
     const recall = async (room: number) => {
       const about = matter();
-      return (fresh ? '' : await this.#options.recall(context, room - Buffer.byteLength(about))) + about;
+      return (fresh ? '' : await this.#options.recall(context, room - about.length)) + about;
     };
     try {
       const message = typeof turn.message === 'string' ? { text: turn.message, attachments: [] } : await turn.message();

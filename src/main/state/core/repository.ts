@@ -38,8 +38,8 @@ export interface MissionLists {
 export interface BotMessageRepository {
   appendBotMessage(message: BotMessage): void;
   updateBotMessage(message: BotMessage): void;
-  /** One page, oldest first; `before` is the id of a message. */
-  listBotMessages(query: { conversationId: string; before?: string; limit: number }): {
+  /** One page, oldest first. It ends before the message with the id `before`, or with the one that `upTo` names. */
+  listBotMessages(query: { conversationId: string; before?: string; upTo?: string | undefined; limit: number }): {
     messages: BotMessage[];
     hasMore: boolean;
   };

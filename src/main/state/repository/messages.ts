@@ -26,10 +26,10 @@ export const createMessageRows = (db: DatabaseSync): BotMessageRepository => {
     updateBotMessage(message) {
       update.run(JSON.stringify(message), message.createdAt, message.id);
     },
-    listBotMessages({ conversationId, before, limit }) {
-      const mark =
-        before === undefined ? undefined : db.prepare('SELECT ord FROM bot_messages WHERE id = ?').get(before);
-      const rows = page.all(conversationId, mark?.ord ?? Number.MAX_SAFE_INTEGER, limit + 1);
+    listBotMessages({ conversationId, before, upTo, limit }) {
+      const mark = db.prepare('SELECT ord FROM bot_messages WHERE id = ?').get(before ?? upTo ?? '');
+      const end = mark ? Number(mark.ord) + (before === undefined ? 1 : 0) : Number.MAX_SAFE_INTEGER;
+      const rows = page.all(conversationId, end, limit + 1);
       const messages = rows.slice(0, limit).flatMap(({ data }) => parseRow(BotMessage, data) ?? []);
       return { messages: messages.reverse(), hasMore: rows.length > limit };
     },

@@ -430,6 +430,7 @@ export const bots = {
     },
     tool: 'Using {{tool}}…',
     using: {
+      thread: 'Looking back in the conversation…',
       bots: 'Working with other bots…',
       site: 'Using a website…',
       search: 'Searching the web…',

@@ -434,6 +434,7 @@ export const bots: Translation<typeof en> = {
     retryingIn: 'O serviço do modelo está ocupado. Nova tentativa em {{seconds}}s…',
     tool: 'Usando {{tool}}…',
     using: {
+      thread: 'Relendo a conversa…',
       bots: 'Trabalhando com outros bots…',
       site: 'Usando um site…',
       search: 'Pesquisando na web…',
