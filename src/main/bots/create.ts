@@ -12,7 +12,7 @@ import { misconfigured, toolSurfaceFromEnv } from './runtime/toolSurface.ts';
 import { BotService } from './service.ts';
 
 export interface CreateBotsOptions {
-  state: Pick<AppState, 'bots' | 'models' | 'ovix' | 'panes' | 'web'>;
+  state: Pick<AppState, 'bots' | 'costs' | 'models' | 'ovix' | 'panes' | 'web'>;
   bridge: () => McpBridge;
   files: ImageStore;
   env: NodeJS.ProcessEnv;
@@ -49,7 +49,7 @@ const realRuntime = ({ state, bridge, env, seams }: CreateBotsOptions): BotRunti
   });
   const botsServer = ({ id }: { id: string }) => relayOf(bridge(), bridge().serverCommandForBot(id));
   const serversOf = (bot: Bot) => Object.keys(toolSurface(bot).servers);
-  return new BotRuntime(state.bots, sessionStarter({ state, toolSurface, botsServer, seams }), serversOf);
+  return new BotRuntime(state, sessionStarter({ state, toolSurface, botsServer, seams }), serversOf);
 };
 
 const relayOf = (bridge: McpBridge, [command = '', ...args]: string[]): LocalMcpServer => {

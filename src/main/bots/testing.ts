@@ -57,7 +57,7 @@ export const testBots = (seams: BotSeams = {}) => {
   const folder = mkdtempSync(join(tmpdir(), 'bots-'));
   const files = new ImageStore(folder);
   const serversOf = (bot: Bot) => (seams.desktopServer?.(bot) ? ['desktop'] : []);
-  const service = new BotService({ state, runtime: new BotRuntime(state.bots, start, serversOf), files, seams });
+  const service = new BotService({ state, runtime: new BotRuntime(state, start, serversOf), files, seams });
   const tools = botTools(state, () => service);
   onTestFinished(async () => {
     vi.useRealTimers();

@@ -9,7 +9,7 @@ import { useText } from '../texts.ts';
 import { capitalised, claudeBillingLine, planLabel, usePaneUsage } from './figures.ts';
 import { HomeSection, Nothing } from './parts.tsx';
 
-/** What the app's own panes have used of each account. */
+/** What the app's own panes and bots have used of each account. */
 export function SubscriptionsSection() {
   const t = useText();
   const clis = useApp((state) => state.clis).filter(({ adapter }) => PROVIDER_ORDER.includes(adapter));

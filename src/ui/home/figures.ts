@@ -5,7 +5,7 @@ import type { Lookup } from '../texts.ts';
 
 export const capitalised = (word: string): string => word.charAt(0).toUpperCase() + word.slice(1);
 
-/** Of all panes that there are and that there were. What a script only played was never paid. */
+/** Of all panes that there are and that there were, and of the bots. What a script only played was never paid. */
 export const usePaneUsage = (): PaneUsage[] => {
   const panes = useApp((state) => state.panes);
   const closed = useApp((state) => state.closedPanes);

@@ -92,6 +92,9 @@ export const isExecutorOf = (
 ): boolean =>
   pane.missionId === missionId && !isPersonsOwn(pane) && pane.engine !== 'maestro' && pane.closedAt === null;
 
-/** What the panes of one model have used that are closed. Its context is the mean of a request. */
+/**
+ * What the panes of one model have used that are closed, and the turns of bots, which have no pane. Its context is the mean of
+ * a request.
+ */
 export const ClosedPanes = Pane.pick({ adapter: true, engine: true, model: true, metrics: true });
 export type ClosedPanes = z.infer<typeof ClosedPanes>;

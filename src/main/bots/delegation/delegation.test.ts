@@ -166,6 +166,7 @@ test('a request is approved, worked on and answered, and all words of a peer sta
   turn.end('Bob says so', 0.2);
   await service.runEnding(turn.runId);
   expect(pushed('bots:event').at(-2)).toMatchObject({ usage: { costLabel: '≈ $0.30' }, delegationIds: [taskId] });
+  expect(state.get().closedPanes).toMatchObject([{ adapter: 'claude', model: 'haiku', metrics: { usd: 0.3 } }]);
   expect(BotDelegation.parse(row(taskId)).usage?.usd).toBe(0.1);
 });
 

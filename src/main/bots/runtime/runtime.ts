@@ -1,9 +1,11 @@
 import type { Bot } from '@halvek/shared/domain/bot/bot';
+import type { BotUsage } from '@halvek/shared/domain/bot/conversation';
 import { BOT_ERROR_CODES as CODES } from '@halvek/shared/domain/bot/guards';
 import { InactivityClock } from '../../cli/headless/inactivityClock.ts';
 import type { Session, TurnFailure } from '../../cli/headless/turn.ts';
 import { unlessAborted } from '../../common/unlessAborted.ts';
 import type { Bots } from '../../state/bots/index.ts';
+import type { Costs } from '../../state/costs/index.ts';
 import { BotError } from '../../state/core/errors.ts';
 import { prepareAttachments } from '../attachments/prepare.ts';
 import type { BotTurnContext } from '../contract.ts';
@@ -46,6 +48,7 @@ const within = async <T>(ms: number, signal: AbortSignal, wait: (signal: AbortSi
  */
 export class BotRuntime implements BotRuntimePort {
   readonly #records: Pick<Bots, 'botGuards' | 'getBot'>;
+  readonly #costs: Pick<Costs, 'countBotTurn'>;
   readonly #sessions: Sessions;
   readonly #seats: Seats;
   /** A single seat for each bot. */
@@ -53,11 +56,12 @@ export class BotRuntime implements BotRuntimePort {
   readonly #running = new Map<string, RunningTurn>();
 
   constructor(
-    records: Pick<Bots, 'botGuards' | 'getBot'>,
+    { bots: records, costs }: { bots: Pick<Bots, 'botGuards' | 'getBot'>; costs: Pick<Costs, 'countBotTurn'> },
     start: (bot: Bot) => Promise<BotSession>,
     serversOf: ServersOf,
   ) {
     this.#records = records;
+    this.#costs = costs;
     this.#sessions = new Sessions(start, serversOf, () => records.botGuards());
     this.#seats = new Seats(() => records.botGuards().maxConcurrentSessions);
   }
@@ -157,6 +161,7 @@ export class BotRuntime implements BotRuntimePort {
       turn.cli = cli;
       const { text: attached, ...pictures } = await prepareAttachments(request.attachments, adapter);
       const text = request.text + attached;
+      let usage: BotUsage | undefined;
       events.onTurnStart(model);
       const end = await cli.run({
         ...pictures,
@@ -167,8 +172,9 @@ export class BotRuntime implements BotRuntimePort {
         onDelta: (text) => events.onDelta(text),
         onToolUse: (name, summary) => events.onToolUse(name, summary),
         onRetry: (afterSec) => events.onRetry(afterSec),
-        onSpent: (spent) => events.onUsage(botUsage(model, adapter, spent)),
+        onSpent: (spent) => events.onUsage((usage = botUsage(model, adapter, spent))),
       });
+      if (usage) this.#costs.countBotTurn(adapter, model, usage); // also of a turn that failed or was stopped
       // A CLI keeps a message that the provider has refused, such as a damaged picture, and fails on it ever after.
       keepsSession = end.status !== 'error' || end.failure.kind === 'rateLimited';
       if (end.status !== 'error') return end;

@@ -105,8 +105,8 @@ export const retireSpend = (missions: readonly Mission[], pane: Pane): Mission |
   return mission;
 };
 
-/** Adds what the pane has used to that of others like it, for the sums over all work. False: it has used nothing. */
-export const keepUsage = (closed: ClosedPanes[], { adapter, engine, model, metrics }: Pane): boolean => {
+/** Adds what a pane has used to that of others like it, for the sums over all work. False: it has used nothing. */
+export const keepUsage = (closed: ClosedPanes[], { adapter, engine, model, metrics }: ClosedPanes): boolean => {
   if (metrics.usd === 0 && metrics.inputTokens === 0 && metrics.requests === 0) return false;
   const like = closed.find((one) => one.adapter === adapter && one.engine === engine && one.model === model);
   if (!like) {

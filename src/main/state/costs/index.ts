@@ -1,9 +1,11 @@
 import { terminalTraits } from '@halvek/adapters/specs';
+import type { BotUsage } from '@halvek/shared/domain/bot/conversation';
+import type { BotAdapter } from '@halvek/shared/domain/bot/model';
 import { BUDGET_ABORT_SUMMARY } from '@halvek/shared/domain/mission';
-import { isExecutorOf, type Pane } from '@halvek/shared/domain/pane';
+import { ClosedPanes, emptyMetrics, isExecutorOf, type Pane } from '@halvek/shared/domain/pane';
 import { isView } from '../../panes/agentScreen.ts';
 import type { StateContext } from '../core/context.ts';
-import { addRequest, isOverBudget, missionTotals, type RequestUsage, retireSpend } from './arithmetic.ts';
+import { addRequest, isOverBudget, keepUsage, missionTotals, type RequestUsage, retireSpend } from './arithmetic.ts';
 
 /** What panes and missions have cost, and the ceiling of a mission. */
 export interface Costs {
@@ -22,6 +24,8 @@ export interface Costs {
   applyMaestroUsage(paneId: string, usage: RequestUsage): void;
   /** Counts a request of the assistant's pane. */
   applyPaneUsage(paneId: string, usage: RequestUsage): void;
+  /** Adds a turn of a bot to the sums over all work, where closed panes are. */
+  countBotTurn(adapter: BotAdapter, model: string, usage: BotUsage): void;
 }
 
 type Uses = 'maestros' | 'missions' | 'missionUsageSampler' | 'notify' | 'panes';
@@ -78,5 +82,10 @@ export const createCosts = (ctx: StateContext<Uses>): Costs => {
     },
     applyMaestroUsage: applyUsage,
     applyPaneUsage: applyUsage,
+    countBotTurn(adapter, model, usage) {
+      const turn = ClosedPanes.parse({ adapter, engine: 'real', model, metrics: { ...emptyMetrics(), ...usage } });
+      if (!keepUsage(store.snapshot.closedPanes, turn)) return;
+      store.changed({ show: ['closedPanes'], save: { meta: 'all' } });
+    },
   };
 };
