@@ -1,5 +1,5 @@
 /** Turns the files of a message into what its CLI can be shown. */
-import { readFile } from 'node:fs/promises';
+import { open, readFile } from 'node:fs/promises';
 import type { BotMessageAttachment } from '@halvek/shared/domain/bot/conversation';
 import { BOT_ERROR_CODES } from '@halvek/shared/domain/bot/guards';
 import type { BotAdapter } from '@halvek/shared/domain/bot/model';
@@ -122,10 +122,20 @@ export const retellAttachments = async (attachments: readonly TurnAttachment[]):
   nameAttachments(attachments.filter((file) => !isText(file))) +
   (await prepareAttachments(attachments.filter(isText), 'claude')).text;
 
-/** In characters: what any CLI takes from a tool. */
+/** In bytes: what any CLI takes from a tool. */
 const PART = 12_000;
 
-/** A part of a text file that the person has attached to any message of the thread. */
+/** The first character that begins at this place or after it: in UTF-8, up to three bytes may belong to the one before. */
+const characterAt = (bytes: Uint8Array, place: number): number => {
+  let at = place;
+  while (at < place + 3 && (bytes[at]! & 0xc0) === 0x80) at++;
+  return at;
+};
+
+/**
+ * A part of a text file that the person has attached to any message of the thread. The places are bytes: to count
+ * characters, the end of a long file would hold the app for half a second.
+ */
 export const readAttachedText = async (
   files: ImageStore,
   turn: Parameters<typeof scopeOf>[0],
@@ -135,8 +145,14 @@ export const readAttachedText = async (
   if (!path?.endsWith('.txt')) {
     throw new BotError(BOT_ERROR_CODES.ATTACHMENT_GONE, 'This conversation has no text file with that id.');
   }
-  const end = from + PART;
-  const text = beginningOf(await readFile(path), 4 * (end + 1));
-  const part = fence(FENCE, peerText(text.slice(from, end)), { file: fileId });
-  return { text: part, next: text.length > end ? end : null };
+  const file = await open(path);
+  try {
+    const { buffer, bytesRead } = await file.read(Buffer.alloc(PART + 4), 0, PART + 4, from);
+    const bytes = buffer.subarray(0, bytesRead);
+    const end = characterAt(bytes, PART);
+    const text = beginningOf(bytes.subarray(characterAt(bytes, 0), end), PART + 3);
+    return { text: fence(FENCE, peerText(text), { file: fileId }), next: bytesRead > end ? from + end : null };
+  } finally {
+    await file.close();
+  }
 };
