@@ -1,6 +1,6 @@
 import type { BotEvent } from '@halvek/shared/domain/bot/event';
 import { act, cleanup, fireEvent, render, screen, waitFor, within } from '@testing-library/react';
-import { afterEach, expect, test } from 'vitest';
+import { afterEach, expect, test, vi } from 'vitest';
 import { refuse, type Replies } from '../fakeBridge/fakeBridge.ts';
 import { aHop, aMessage, sampleBots } from '../fakeBridge/sampleBots.ts';
 import { createSampleBridge } from '../fakeBridge/sampleBridge.ts';
@@ -8,6 +8,14 @@ import { aLoginRequest } from '../fakeBridge/webSessions.ts';
 import { emptyAppState, useApp } from '../store/app.ts';
 import { BotsScreen } from './BotsScreen.tsx';
 import { openChat, reset, useBots } from './store/bots.ts';
+
+/** Refused before the last restart, with a file. */
+const refused = vi.hoisted(() => {
+  const file = { id: crypto.randomUUID(), kind: 'file' as const, name: 'bill.txt', mimeType: 'text/plain', bytes: 9 };
+  const message = { id: 'refused', conversationId: 'with-juno', text: 'Pay this', attachments: [file] };
+  localStorage.setItem('evu.drafts.unsent', JSON.stringify({ 'with-juno': [message] }));
+  return message;
+});
 
 afterEach(() => {
   cleanup();
@@ -257,6 +265,27 @@ test('a file that was attached before a restart is there again, and goes out wit
   await press('Send');
   expect(inputs('bots:send')).toMatchObject([{ attachmentIds: [lease.id, expect.any(String)] }]);
   expect(screen.queryByRole('button', { name: 'Remove lease.txt' })).toBeNull();
+});
+
+test('a message that was refused before a restart is still there with its file, to be sent again or discarded', async () => {
+  const [lease] = refused.attachments.map((file) => ({ ...file, id: crypto.randomUUID(), name: 'lease.txt' }));
+  const [withAtlas] = sampleBots.botConversations;
+  const draftAttachments = [...refused.attachments, lease!];
+  const botConversations = [{ ...withAtlas!, id: 'with-juno', botId: 'juno', draftAttachments }];
+  const { inputs } = show({ 'bots:send': () => refuse('bots/busy', 'Busy.') }, {
+    ...sampleBots,
+    botConversations,
+  } as never);
+  await press('Chat with Juno');
+  await screen.findByText('Pay this');
+  screen.getByText('bill.txt');
+  expect(screen.getAllByRole('button', { name: /^Remove / })).toHaveLength(1); // of the new message
+  await press('Retry');
+  const attachmentIds = refused.attachments.map(({ id }) => id);
+  await expect.poll(() => inputs('bots:send')).toMatchObject([{ text: 'Pay this', attachmentIds }]);
+  await press('Discard');
+  expect(screen.queryByText('Pay this')).toBeNull();
+  expect(inputs('bots:attachmentDiscard')).toMatchObject([{ attachmentId: attachmentIds[0] }]);
 });
 
 test('the builder refuses a taken name, asks before it is left, and opens one conversation for the new bot', async () => {

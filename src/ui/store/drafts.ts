@@ -8,9 +8,10 @@ import { type AppState, useApp } from './app.ts';
  * place of a draft begins with the id of its owner. Panes do not count: their texts end with the page, and so do the files
  * attached to them.
  */
-const withOwner = <T>(drafts: Record<string, T>, { missions, bots, boardCards, workspaces }: AppState) => {
+const withOwner = <T>(drafts: Record<string, T>, app: AppState) => {
+  const { missions, bots, botConversations, boardCards, workspaces } = app;
   const questions = boardCards.flatMap((card) => card.questions.filter(({ status }) => status === 'open'));
-  const owners = new Set([...missions, ...bots, ...questions, ...workspaces].map(({ id }) => id));
+  const owners = new Set([...missions, ...bots, ...botConversations, ...questions, ...workspaces].map(({ id }) => id));
   return Object.fromEntries(Object.entries(drafts).filter(([place]) => owners.has(place.split(' ')[0]!)));
 };
 

@@ -4,7 +4,7 @@ import { useEffect, useState, useSyncExternalStore } from 'react';
 import { Button, ConfirmDialog, ipcMessage, Skeleton } from '../../kit/index.ts';
 import { BotAvatar } from '../BotAvatar.tsx';
 import { helpingBotId } from '../profile.ts';
-import { arm, threadOf, useBots } from '../store/bots.ts';
+import { arm, threadOf, useBots, useFailedSends } from '../store/bots.ts';
 import { useShownConversation, useThread } from '../store/conversation.ts';
 import { useBot } from '../store/roster.ts';
 import {
@@ -35,7 +35,7 @@ export function BotChat({ bot, narrow }: { bot: Bot; narrow: boolean }) {
   const online = useOnline();
   const conversationId = useShownConversation(bot.id)?.id;
   const { items, status, hasMore, activeRunId } = useThread(conversationId ?? '');
-  const failed = useBots((state) => state.failedSends).filter((record) => record.conversationId === conversationId);
+  const failed = useFailedSends((all) => all[conversationId ?? '']) ?? [];
   const [isClearing, setClearing] = useState(false);
   const [refusal, setRefusal] = useState<string | null>(null);
 

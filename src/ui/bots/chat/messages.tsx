@@ -8,7 +8,7 @@ import { BotAvatar } from '../BotAvatar.tsx';
 import { MessageAttachments } from '../pictures/attachments.tsx';
 import { type FailedSend, guardedNav } from '../store/bots.ts';
 import { useBot } from '../store/roster.ts';
-import { openBotChat, sendAgain } from '../store/threads.ts';
+import { discardUnsent, openBotChat, sendAgain } from '../store/threads.ts';
 import { useText } from '../texts.ts';
 
 export const UserMessage = memo(function UserMessage({ message }: { message: BotMessage }) {
@@ -31,6 +31,9 @@ export function UnsentMessage({ failed }: { failed: FailedSend }) {
         {t('bots.chat.notSent')} ·
         <Button size="xs" onClick={() => sendAgain(failed)}>
           {t('common.retry')}
+        </Button>
+        <Button size="xs" onClick={() => discardUnsent(failed)}>
+          {t('bots.chat.discard')}
         </Button>
       </p>
     </div>

@@ -7,7 +7,8 @@ import { own } from '@halvek/shared/values';
 import { ipcCode } from '../../kit/index.ts';
 import { toBase64 } from '../../voice/attachments.ts';
 import { type AppState, useApp } from '../../store/app.ts';
-import { EMPTY_TRAY, type PendingAttachment, type Tray, useBots } from '../store/bots.ts';
+import { EMPTY_TRAY, type PendingAttachment, type Tray, useBots, useFailedSends } from '../store/bots.ts';
+import { discardUpload } from '../store/threads.ts';
 import { currentText } from '../texts.ts';
 
 export const MAX_ATTACHMENT_MB = MAX_BOT_ATTACHMENT_BYTES / 1024 ** 2;
@@ -23,14 +24,18 @@ const REFUSAL_KEYS = {
 const displayName = ({ name, type }: File) =>
   name || `pasted-${Date.now()}.${/\/([a-z\d]+)/i.exec(type)?.[1] ?? 'bin'}`;
 
-/** What the main process keeps longer, it deletes by itself. */
-const discard = (conversationId: string, attachment: BotMessageAttachment | undefined) => {
-  if (attachment) evu.bots.attachmentDiscard(conversationId, attachment.id).catch(() => {});
-};
+/** The files of messages that were refused before a restart: they go out with those. */
+const ofUnsent = new Set(
+  Object.values(useFailedSends.getState()).flatMap((all = []) =>
+    all.flatMap(({ attachments = [] }) => attachments.map(({ id }) => id)),
+  ),
+);
 
 /** Before this page has changed anything there: what was attached before a restart. */
 const keptTray = (kept: readonly BotMessageAttachment[] = []): Tray => ({
-  files: kept.map((attachment) => ({ key: attachment.id, name: attachment.name, attachment })),
+  files: kept.flatMap((attachment) =>
+    ofUnsent.has(attachment.id) ? [] : { key: attachment.id, name: attachment.name, attachment },
+  ),
   error: null,
 });
 const keptIn = (conversationId: string | undefined) => (state: AppState) =>
@@ -63,7 +68,7 @@ const upload = async (conversationId: string, file: File, name: string) => {
   try {
     const { attachment } = await evu.bots.attachmentUpload(conversationId, name, await toBase64(file));
     if (isWanted()) replace({ key, name: attachment.name, attachment });
-    else discard(conversationId, attachment);
+    else discardUpload(conversationId, attachment);
   } catch (failure) {
     if (!isWanted()) return;
     replace();
@@ -96,7 +101,8 @@ export const useBotAttachments = (conversationId: string | undefined) => {
     remove: (key: string) => {
       if (!conversationId) return;
       const { files } = trayOf(conversationId);
-      discard(conversationId, files.find((entry) => entry.key === key)?.attachment);
+      const attachment = files.find((entry) => entry.key === key)?.attachment;
+      if (attachment) discardUpload(conversationId, attachment);
       setTray(conversationId, { files: files.filter((entry) => entry.key !== key), error: null });
     },
     /** After a send: the files belong to the message now. */

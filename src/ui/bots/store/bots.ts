@@ -5,6 +5,7 @@ import type { BotDelegation } from '@halvek/shared/domain/bot/delegation';
 import type { BotSchedule } from '@halvek/shared/domain/bot/schedule';
 import { create } from 'zustand';
 import { useApp } from '../../store/app.ts';
+import { createDrafts } from '../../store/drafts.ts';
 import type { BotDraft } from '../builder/draft.ts';
 
 export type RoleFilter = 'all' | 'coordinator' | 'specialist';
@@ -109,7 +110,6 @@ const initial = {
   threads: {} as ById<Thread>,
   /** By message: what has come since its text in the thread. Only the growing text itself listens to it. */
   streamed: {} as ById<string>,
-  failedSends: [] as readonly FailedSend[],
   /** By conversation: what waits there with the text, also while another screen shows. */
   trays: {} as ById<Tray>,
   liveDelegations: {} as ById<BotDelegation>,
@@ -132,6 +132,9 @@ export type BotsState = typeof initial;
 
 export const useBots = create<BotsState>()(() => initial);
 const { getState: get, setState: set } = useBots;
+
+/** By conversation: messages that were refused. Like a half-written one, they wait there with their files, over a restart too. */
+export const useFailedSends = createDrafts<readonly FailedSend[]>('unsent');
 
 export const without = <T>(map: ById<T>, key: string): ById<T> => {
   if (!Object.hasOwn(map, key)) return map;

@@ -7,7 +7,16 @@ import {
 } from '@halvek/shared/domain/bot/conversation';
 import type { BotSchedule } from '@halvek/shared/domain/bot/schedule';
 import { useApp } from '../../store/app.ts';
-import { EMPTY_TRAY, type FailedSend, openChat, setThread, threadOf, upsertMessages, useBots } from './bots.ts';
+import {
+  EMPTY_TRAY,
+  type FailedSend,
+  openChat,
+  setThread,
+  threadOf,
+  upsertMessages,
+  useBots,
+  useFailedSends,
+} from './bots.ts';
 
 const PAGE = 100;
 const TAIL = 20;
@@ -112,8 +121,6 @@ export const liveScheduleRuns = (
     return runId && (botId === undefined || schedule.botId === botId) ? [{ schedule, runId }] : [];
   });
 
-let failures = 0;
-
 /** The message comes back as a push. One that is refused stays on the screen, to be sent again. */
 export const send = async (conversationId: string, text: string, attachments: BotMessageAttachment[] = []) => {
   try {
@@ -123,15 +130,29 @@ export const send = async (conversationId: string, text: string, attachments: Bo
       attachments.map(({ id }) => id),
     );
   } catch {
-    const failed = { id: `failed-${++failures}`, conversationId, text, attachments };
-    useBots.setState(({ failedSends }) => ({ failedSends: [...failedSends, failed] }));
+    const failed = { id: crypto.randomUUID(), conversationId, text, attachments };
+    useFailedSends.setState(({ [conversationId]: others = [] }) => ({ [conversationId]: [...others, failed] }));
   }
 };
 
+const dropUnsent = ({ id, conversationId }: FailedSend) =>
+  useFailedSends.setState(({ [conversationId]: all = [] }) => ({
+    [conversationId]: all.filter((other) => other.id !== id),
+  }));
+
 export const sendAgain = (failed: FailedSend): Promise<void> => {
-  useBots.setState(({ failedSends }) => ({ failedSends: failedSends.filter((other) => other !== failed) }));
+  dropUnsent(failed);
   return send(failed.conversationId, failed.text, failed.attachments);
 };
+
+export const discardUnsent = (failed: FailedSend): void => {
+  dropUnsent(failed);
+  for (const attachment of failed.attachments ?? []) discardUpload(failed.conversationId, attachment);
+};
+
+/** What the main process keeps all the same is shown at the next start. */
+export const discardUpload = (conversationId: string, { id }: BotMessageAttachment): void =>
+  void evu.bots.attachmentDiscard(conversationId, id).catch(() => {});
 
 /** The screen changes when the run's end is pushed. */
 export const stopRun = (runId: string): Promise<unknown> => evu.bots.cancel(runId);
@@ -139,8 +160,8 @@ export const stopRun = (runId: string): Promise<unknown> => evu.bots.cancel(runI
 export const clearConversation = async (conversationId: string): Promise<void> => {
   await evu.bots.clearConversation(conversationId);
   setThread(conversationId, { messages: [], hasMore: false, status: 'ready' });
-  useBots.setState(({ liveDelegations, failedSends, trays }) => ({
-    failedSends: failedSends.filter((failed) => failed.conversationId !== conversationId), // their files are gone
+  useFailedSends.setState({ [conversationId]: undefined }); // their files are gone
+  useBots.setState(({ liveDelegations, trays }) => ({
     trays: { ...trays, [conversationId]: EMPTY_TRAY }, // and these
     liveDelegations: Object.fromEntries(
       Object.entries(liveDelegations).filter(([, row]) => row.conversationId !== conversationId),

@@ -106,6 +106,7 @@ export const bots = {
     stoppedByChange: 'Stopped, as {{name}} was changed.',
     openRequester: "Open {{name}}'s conversation",
     notSent: 'Not sent',
+    discard: 'Discard',
     queued: 'Waiting for {{name}} to finish…',
     busyBanner: '{{name}} is helping {{other}} right now. Write when it has finished.',
     offline: "You're offline. Bots need a connection to think.",

@@ -108,6 +108,7 @@ export const bots: Translation<typeof en> = {
     stoppedByChange: 'Interrompido porque {{name}} foi alterado.',
     openRequester: 'Abrir a conversa de {{name}}',
     notSent: 'Não enviada',
+    discard: 'Descartar',
     queued: 'Aguardando {{name}} terminar…',
     busyBanner: '{{name}} está ajudando {{other}} agora. Escreva quando terminar.',
     offline: 'Você está offline. Os bots precisam de conexão para pensar.',
