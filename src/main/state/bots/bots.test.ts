@@ -1,5 +1,5 @@
 import { MAX_ASK_PEERS } from '@halvek/shared/domain/bot/bot';
-import { BotMessage } from '@halvek/shared/domain/bot/conversation';
+import { BotMessage, mainConversation } from '@halvek/shared/domain/bot/conversation';
 import { BotDelegation } from '@halvek/shared/domain/bot/delegation';
 import { type BotEdgeMode, effectiveBotEdge } from '@halvek/shared/domain/bot/grant';
 import { emptyBotHarness } from '@halvek/shared/domain/bot/harness';
@@ -209,4 +209,17 @@ test.each([
   ['2400000', 2_400_000, 2_400_000],
 ])('a silence of %s ms set from outside', (value, ttlMs, maxTtlMs) => {
   expect(botGuardsFromEnv({ EVU_BOTS_INACTIVITY_MS: value })).toMatchObject({ ttlMs, maxTtlMs });
+});
+
+test("the thread of a deleted schedule does not take the place of the person's own", () => {
+  const { bots } = testState().state;
+  const { id } = bots.createBot({ name: 'Ada' });
+  const [own, daily] = ['', 'Daily'].map((title) => bots.createBotConversation(id, title));
+  const main = () => mainConversation(bots.listBotConversations(id), id, new Set())?.id;
+  bots.upsertBotSchedule({ ...aSchedule('s', id), conversationId: daily!.id });
+  bots.removeBotSchedule('s');
+  bots.appendBotMessage(aMessage(daily!.id, { createdAt: Date.now() + 1 })); // the end of a last run
+  expect(main()).toBe(own!.id);
+  bots.deleteBotConversation(own!.id);
+  expect(main()).toBe(daily!.id); // it can still be read
 });

@@ -23,6 +23,9 @@ export const botSchedules = ({ state, store }: StateContext<'botHarnesses' | 'bo
       forgetLearnt(state, scheduleId);
       snapshot.botSchedules = snapshot.botSchedules.filter((other) => other !== schedule);
       changed();
+      const conversation = state.bots.getBotConversation(schedule.conversationId ?? '');
+      if (conversation) conversation.hadSchedule = true;
+      store.changed({ show: ['botConversations'], save: { botConversations: 'all' } });
       return schedule;
     },
   };

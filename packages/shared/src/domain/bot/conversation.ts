@@ -29,6 +29,7 @@ export const BotConversation = z.object({
   updatedAt: epochMs(),
   messageCount: count().default(0),
   lastMessageAt: epochMs().nullable().default(null),
+  hadSchedule: z.literal(true).optional(), // it was a schedule's own, and that was deleted
   /** Attached to the message that the person is still writing. */
   draftAttachments: z.array(BotMessageAttachment).max(MAX_BOT_ATTACHMENTS).default([]).catch([]),
 });
@@ -86,18 +87,19 @@ export const BotMessage = z.object({
 });
 export type BotMessage = z.infer<typeof BotMessage>;
 
+/** The thread of a deleted schedule comes last: the person's own would vanish behind it. */
+const rank = ({ hadSchedule, updatedAt }: Pick<BotConversation, 'hadSchedule' | 'updatedAt'>) =>
+  hadSchedule ? 0 : updatedAt;
+
 /** The person's own thread with a bot: its newest, leaving out those of schedules. */
-export const mainConversation = <Header extends Pick<BotConversation, 'id' | 'botId' | 'updatedAt'>>(
+export const mainConversation = <Header extends Pick<BotConversation, 'id' | 'botId' | 'hadSchedule' | 'updatedAt'>>(
   conversations: readonly Header[],
   botId: string,
   excluded: ReadonlySet<string>,
 ): Header | undefined =>
   conversations
     .filter((conversation) => conversation.botId === botId && !excluded.has(conversation.id))
-    .reduce<Header | undefined>(
-      (newest, next) => (newest && newest.updatedAt >= next.updatedAt ? newest : next),
-      undefined,
-    );
+    .reduce<Header | undefined>((newest, next) => (newest && rank(newest) >= rank(next) ? newest : next), undefined);
 
 export const scheduleConversationIds = (schedules: readonly { conversationId: string | null }[]): Set<string> =>
   new Set(schedules.flatMap(({ conversationId }) => conversationId ?? []));
