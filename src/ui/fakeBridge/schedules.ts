@@ -103,6 +103,7 @@ export const aCard = (label: string, fields: Partial<BotJourneyEntity> = {}): Bo
     { at: now, runNumber: 3, by: 'bot', type: 'action', stageId: 'visit', text: 'Said hello', outcome: 'sent' },
   ],
   compacted: null,
+  corrections: {},
   fields: { company: 'Acme' },
   origin: 'bot',
   createdAt: now,

@@ -23,6 +23,8 @@ import {
   NO_CHANGES,
   parseHarnessUpdate,
   sanitizeFactText,
+  stillTakenBack,
+  takeBack,
 } from './update.ts';
 
 type State = Pick<AppState, 'botHarnesses' | 'bots'>;
@@ -40,7 +42,7 @@ export class HarnessEngine implements TurnHook {
   /** By run. */
   readonly #pending = new Map<
     string,
-    { scheduleId: string; given: BotHarness['facts'] } & Pick<BotHarnessRun, 'runNumber' | 'trigger' | 'injectedFacts'>
+    { scheduleId: string } & Pick<BotHarnessRun, 'runNumber' | 'trigger' | 'injectedFacts'>
   >();
 
   constructor(state: State, numbers: RunNumbers) {
@@ -63,18 +65,27 @@ export class HarnessEngine implements TurnHook {
 
   updateFact(scheduleId: string, factId: string, patch: BotHarnessFactPatch): BotHarness {
     const { harness, at } = this.#find(scheduleId, factId);
-    const fact = { ...harness.facts[at]!, ...definedOnly(patch), updatedAt: now() };
-    return this.#save({ ...harness, facts: harness.facts.with(at, { ...fact, text: cleanText(fact.text) }) });
+    const old = harness.facts[at]!;
+    const fact = { ...old, ...definedOnly(patch), updatedAt: now() };
+    const text = cleanText(fact.text);
+    const isCorrected = text !== old.text || fact.kind !== old.kind;
+    const theirs = isCorrected && ({ origin: 'user', writtenAt: fact.updatedAt } as const);
+    return this.#save({
+      ...harness,
+      facts: harness.facts.with(at, { ...fact, text, ...theirs }),
+      takenBack: text === old.text ? harness.takenBack : takeBack(harness.takenBack, old.text),
+    });
   }
 
   deleteFact(scheduleId: string, factId: string): BotHarness {
     const { harness, at } = this.#find(scheduleId, factId);
-    return this.#save({ ...harness, facts: harness.facts.toSpliced(at, 1) });
+    const takenBack = takeBack(harness.takenBack, harness.facts[at]!.text);
+    return this.#save({ ...harness, facts: harness.facts.toSpliced(at, 1), takenBack });
   }
 
   clear(scheduleId: string): BotHarness {
     this.#numbers.startAgain(scheduleId);
-    return this.#save({ ...this.get(scheduleId), facts: [], runs: [], lastInjected: null });
+    return this.#save({ ...this.get(scheduleId), facts: [], takenBack: [], runs: [], lastInjected: null });
   }
 
   setEnabled(scheduleId: string, enabled: boolean): BotHarness {
@@ -91,10 +102,9 @@ export class HarnessEngine implements TurnHook {
         if (harness.lastInjected !== null) this.#save({ ...harness, lastInjected: null });
         return null;
       }
-      const { text, injected } = compileHarnessBlock(harness.facts);
+      const { text, injected } = compileHarnessBlock(harness, trigger === 'chat');
       const runNumber = this.#numbers.of(scheduleId, runId);
-      const given = harness.facts;
-      this.#pending.set(runId, { scheduleId, given, runNumber, trigger, injectedFacts: injected });
+      this.#pending.set(runId, { scheduleId, runNumber, trigger, injectedFacts: injected });
       this.#save({ ...harness, lastInjected: text });
       return text;
     } catch (error) {
@@ -110,10 +120,11 @@ export class HarnessEngine implements TurnHook {
     if (!turn || !this.#state.bots.getBotSchedule(turn.scheduleId)) return;
     try {
       const harness = this.get(turn.scheduleId); // anew: the person may have pinned or added a note meanwhile
-      const { runNumber, trigger, given } = turn;
-      const run = { runNumber, now: now(), personWasThere: trigger === 'chat', given };
-      const { facts, counts } = applyHarnessUpdate(harness, parseHarnessUpdate(status === 'ok' ? text : ''), run);
-      this.#record({ ...harness, facts }, { ...turn, ...counts, status, at: run.now });
+      const { runNumber, trigger } = turn;
+      const run = { runNumber, now: now(), personWasThere: trigger === 'chat' };
+      const update = parseHarnessUpdate(status === 'ok' ? text : '');
+      const { counts, ...notes } = applyHarnessUpdate(harness, update, run);
+      this.#record({ ...harness, ...notes }, { ...turn, ...counts, status, at: run.now });
     } catch (error) {
       console.error('[bots] harness update failed:', error);
     }
@@ -143,7 +154,7 @@ export class HarnessEngine implements TurnHook {
 
   /** Parsed first: the repository takes anything, but would not read it back. */
   #save(changed: BotHarness): BotHarness {
-    const harness = BotHarness.parse({ ...changed, updatedAt: now() });
+    const harness = BotHarness.parse({ ...changed, takenBack: stillTakenBack(changed), updatedAt: now() });
     this.#state.botHarnesses.putBotHarness(harness);
     this.#state.bots.pushBotEvent({ type: 'harness.updated', scheduleId: harness.scheduleId });
     return harness;

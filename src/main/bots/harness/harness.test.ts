@@ -43,18 +43,40 @@ test('only the last block counts, up to ten operations, and a note pinned meanwh
   expect(facts[0]).toMatchObject({ pinned: true, confirmations: 1 });
 });
 
-test.each([{ text: 'Never write to Bob' }, { kind: 'pitfall' as const }])(
-  'a run changes no note that the person has corrected meanwhile: %o',
-  (correction) => {
-    const { harness, id, begin, end, run } = setUp();
-    const [note] = run(block({ add: adds('Write to Bob') })).facts;
-    begin();
-    harness.updateFact(id, note!.id, correction);
-    const update = block({ update: [{ id: note!.id, text: 'Write to Bob weekly' }], remove: [note!.id] });
-    expect(end(update)).toMatchObject({ facts: [correction], runs: [{}, { rejected: 2 }] });
-    expect(run(update).facts).toEqual([]); // it was given the correction, and knows
-  },
-);
+test('what the person has corrected or removed, no run writes back; a newer fact stands beside it', () => {
+  const { harness, id, begin, end, run } = setUp();
+  const [bob, door, queue] = run(block({ add: adds('Write to Bob', 'The door is red', 'The queue is long') })).facts;
+  const update = block({
+    add: adds('write to bob', 'The queue is long!', 'Since 3 January, Bob writes himself'),
+    update: [
+      { id: bob!.id, text: 'Write to Bob weekly' },
+      { id: door!.id, kind: 'data' },
+    ],
+    remove: [bob!.id, door!.id],
+  });
+  begin();
+  harness.updateFact(id, bob!.id, { text: 'Never write to Bob' });
+  harness.updateFact(id, door!.id, { kind: 'pitfall' });
+  harness.deleteFact(id, queue!.id);
+  const kept = ['Never write to Bob', 'The door is red', 'Since 3 January, Bob writes himself'];
+  for (const again of [end, run]) expect(again(update).facts.map(({ text }) => text)).toEqual(kept);
+  const told = begin()!;
+  expect(told).toMatch(/insight, 2026-01-01, from the user\] Never write to Bob\n/);
+  expect(told).toMatch(/- \[taken back by the user\] The queue is long\n- \[taken back by the user\] Write to Bob\n/);
+});
+
+test('what the person tells the bot is theirs, and only while they are there can the bot change it', () => {
+  const { run, begin } = setUp();
+  const tell = (text: string, id?: string) =>
+    block(id ? { update: [{ id, text, told: true }] } : { add: [{ kind: 'data', text, told: true }] });
+  expect(run(tell('Alone')).facts).toMatchObject([{ origin: 'bot' }]);
+  const fact = run(tell('Ana lives in Braga'), 'chat').facts[1]!;
+  expect(fact.origin).toBe('user');
+  expect(run(tell('Ana lives in Porto', fact.id)).facts[1]).toEqual(fact);
+  expect(run(tell('Ana lives in Faro', fact.id), 'chat').facts[1]).toMatchObject({ text: 'Ana lives in Faro' });
+  expect(run(block({ add: adds('Ana lives in Braga') })).facts).toHaveLength(2);
+  expect([begin('chat'), begin()].map((given) => given!.includes('The user is here now'))).toEqual([true, false]);
+});
 
 test.each(['{broken', '[]', 'null', '{"add": {}}', '{"add": [{"kind": "insight", "text": " "}]}'])(
   '%s is one rejection',

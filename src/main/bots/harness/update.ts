@@ -4,6 +4,7 @@ import {
   BOT_HARNESS_FACT_MAX_CHARS,
   BOT_HARNESS_MAX_FACTS,
   BOT_HARNESS_MAX_OPS,
+  BOT_HARNESS_MAX_TAKEN_BACK,
   type BotHarness,
   type BotHarnessFact,
   BotHarnessFactKind,
@@ -20,11 +21,21 @@ const normalizeFactText = (text: string) =>
     .toLowerCase()
     .replace(/[^\p{L}\p{N}]+/gu, ' ')
     .trim();
+const isSameText = (a: string, b: string) => normalizeFactText(a) === normalizeFactText(b);
+
+/** For a note that the person has removed, or written anew. */
+export const takeBack = (texts: readonly string[], text: string): string[] =>
+  [...texts.filter((other) => !isSameText(other, text)), text].slice(-BOT_HARNESS_MAX_TAKEN_BACK);
+
+/** What stands among the notes again is no longer taken back. */
+export const stillTakenBack = ({ facts, takenBack }: Pick<BotHarness, 'facts' | 'takenBack'>): string[] =>
+  takenBack.filter((text) => !facts.some((fact) => isSameText(fact.text, text)));
 
 const FactText = z.string().transform(sanitizeFactText).refine(Boolean);
-const Addition = z.object({ kind: BotHarnessFactKind, text: FactText });
+const told = z.boolean().optional();
+const Addition = z.object({ kind: BotHarnessFactKind, text: FactText, told });
 const Rewrite = z
-  .object({ id: z.string(), kind: BotHarnessFactKind.optional(), text: FactText.optional() })
+  .object({ id: z.string(), kind: BotHarnessFactKind.optional(), text: FactText.optional(), told })
   .refine(({ kind, text }) => kind !== undefined || text !== undefined);
 
 /** The content of the reply's last block; undefined without one, null when it is no object. */
@@ -74,7 +85,7 @@ export const lowestValue = (facts: readonly BotHarnessFact[]): BotHarnessFact | 
 
 export const newFact = (
   { scheduleId, botId }: BotHarness,
-  fields: Pick<BotHarnessFact, 'kind' | 'text' | 'origin' | 'sourceRun'>,
+  fields: Pick<BotHarnessFact, 'kind' | 'text' | 'origin' | 'sourceRun' | 'writtenAt'>,
   now: string,
 ): BotHarnessFact => ({
   id: randomUUID(),
@@ -90,7 +101,7 @@ export const newFact = (
 export const applyHarnessUpdate = (
   harness: BotHarness,
   update: ReturnType<typeof parseHarnessUpdate>,
-  run: { runNumber: number; now: string; personWasThere: boolean; given: readonly BotHarnessFact[] },
+  run: { runNumber: number; now: string; personWasThere: boolean },
 ) => {
   const facts = new Map(harness.facts.map((fact) => [fact.id, fact]));
   const counts = { ...NO_CHANGES, rejected: update.rejected };
@@ -98,11 +109,14 @@ export const applyHarnessUpdate = (
   const allowed = (kind: BotHarnessFactKind) => (kind === 'preference' && !run.personWasThere ? 'insight' : kind);
   const change = (fact: BotHarnessFact, fields: Partial<BotHarnessFact>) =>
     facts.set(fact.id, { ...fact, ...fields, updatedAt: run.now });
-  // What the person has corrected during the run, the bot does not know yet.
-  const isAsGiven = ({ id, text, kind }: BotHarnessFact) =>
-    run.given.some((given) => given.id === id && given.text === text && given.kind === kind);
-  const corrected = new Set(harness.facts.filter((fact) => !isAsGiven(fact)).map(({ id }) => id));
-  const changeable = (id: string) => [facts.get(id)].find((fact) => fact && isBots(fact) && !corrected.has(id));
+  let { takenBack } = harness;
+  const isTakenBack = (text: string) => takenBack.some((other) => isSameText(other, text));
+  /** `isTheirWish`: the person, who is there, has asked for the change. */
+  const changeable = (id: string, isTheirWish: boolean) =>
+    [facts.get(id)].find((fact) => fact && (isBots(fact) || (isTheirWish && !fact.pinned)));
+  /** Who wrote the text: the bot says so of what the person has told it. */
+  const author = (isTold: boolean | undefined) =>
+    isTold && run.personWasThere ? ({ origin: 'user', writtenAt: run.now } as const) : ({ origin: 'bot' } as const);
 
   const confirm = (fact: BotHarnessFact | undefined) => {
     if (fact) change(fact, { confirmations: fact.confirmations + 1 });
@@ -116,21 +130,31 @@ export const applyHarnessUpdate = (
   const hasRoom = () =>
     facts.size < BOT_HARNESS_MAX_FACTS || remove(lowestValue(harness.facts.flatMap(({ id }) => facts.get(id) ?? [])));
 
-  for (const { kind, text } of update.add) {
-    const twin = facts.values().find((fact) => normalizeFactText(fact.text) === normalizeFactText(text));
-    if (twin) confirm(twin);
+  for (const { kind, text, told: isTold } of update.add) {
+    const by = author(isTold);
+    const twin = facts.values().find((fact) => isSameText(fact.text, text));
+    if (twin) confirm(by.origin === 'user' ? { ...twin, ...by } : twin);
+    else if (by.origin === 'bot' && isTakenBack(text)) counts.rejected++;
     else if (hasRoom()) {
-      const fact = newFact(harness, { kind: allowed(kind), text, origin: 'bot', sourceRun: run.runNumber }, run.now);
+      const fact = newFact(harness, { kind: allowed(kind), text, sourceRun: run.runNumber, ...by }, run.now);
       facts.set(fact.id, fact);
       counts.added++;
     }
   }
-  for (const { id, kind, text } of update.update) {
-    const fact = changeable(id);
-    if (fact) change(fact, { text: text ?? fact.text, kind: kind ? allowed(kind) : fact.kind });
+  for (const { id, kind, text, told: isTold } of update.update) {
+    const by = author(isTold);
+    const isTheirs = by.origin === 'user';
+    const fact = isTheirs || !isTakenBack(text ?? '') ? changeable(id, isTheirs) : undefined;
+    if (fact) {
+      if (isTheirs && text && !isSameText(text, fact.text)) takenBack = takeBack(takenBack, fact.text);
+      change(fact, { text: text ?? fact.text, kind: kind ? allowed(kind) : fact.kind, ...by });
+    }
     counts[fact ? 'updated' : 'rejected']++;
   }
   for (const id of update.confirm) confirm(facts.get(id));
-  for (const id of update.remove) remove(changeable(id));
-  return { facts: [...facts.values()], counts };
+  for (const id of update.remove) {
+    const fact = changeable(id, run.personWasThere);
+    if (remove(fact) && run.personWasThere) takenBack = takeBack(takenBack, fact!.text);
+  }
+  return { facts: [...facts.values()], takenBack, counts };
 };

@@ -17,6 +17,7 @@ import {
 import { writeChanges } from '@halvek/shared/domain/bot/journeyChange';
 import { cutText, sanitizeOneLine } from '@halvek/shared/values';
 import type { BotTurnContext } from '../contract.ts';
+import { asTheirs, endedByPerson, spareTheirs } from './corrections.ts';
 import { hashJourneyKey, normalizeJourneyKey } from './keys.ts';
 import {
   checkAction,
@@ -31,6 +32,7 @@ import {
 } from './pacing.ts';
 import { buildPlaybook, extendPlaybook, mergeFields, nextStageOf } from './playbook.ts';
 import { orRefused, Refusal, refuse } from './refusal.ts';
+import { iso } from './quote.ts';
 import type { JourneyRows } from './rows.ts';
 import { entityList, entityStanding, entityView, playbookView } from './texts.ts';
 import { appendEvent, withStatus } from './timeline.ts';
@@ -39,6 +41,12 @@ import type { JourneyTurn, JourneyTurns } from './turns.ts';
 type Maybe<T> = { [K in keyof T]?: T[K] | undefined };
 type Stage = { name: string } & Maybe<{ goal: string; waitHours: number }>;
 type CardTexts = { label: string; notes: string; fields: Record<string, string | null> };
+/** Why a bot may replace what the person wrote: they have just said so, or something has become known since. */
+type Grounds = Maybe<{ told: boolean; newer: string }>;
+interface Written {
+  saved: BotJourneyEntity;
+  note?: object | undefined;
+}
 interface Call {
   turn: JourneyTurn;
   journey: BotJourney;
@@ -61,6 +69,23 @@ const verdict = (check: () => void) =>
     () => (check(), { ok: true }),
     ({ code, message, readyAt }) => ({ ok: false, code, why: message, ...(readyAt && { readyAt }) }),
   );
+
+const isTold = ({ told }: Grounds, { run }: JourneyTurn) => told === true && run.trigger === 'chat';
+
+/** A bot's new texts for a card. `note` is for its result. */
+const rewrite = (old: BotJourneyEntity, wanted: BotJourneyEntity, grounds: Grounds, turn: JourneyTurn) => {
+  if (isTold(grounds, turn)) return { entity: asTheirs(old, wanted) };
+  const { spared, dropped } = spareTheirs(old, wanted);
+  if (dropped.length === 0) return { entity: wanted };
+  if (grounds.newer) {
+    const words = dropped.map(({ name, from, to }) => `${name} "${from}" → "${to}"`).join(', ');
+    const why = sanitizeOneLine(grounds.newer, BOT_JOURNEY_OUTCOME_MAX);
+    return { entity: appendEvent(wanted, turn.run.runNumber, 'edited', words, why) };
+  }
+  const hint =
+    'The user wrote what is listed in "kept", and it stays. To replace it with something newer, pass "newer"; if you only disagree, record an observation.';
+  return { entity: spared, note: { kept: dropped.map(({ name }) => name), hint } };
+};
 
 const WON_EARLIER = 'This key was won earlier; its card was archived to make room. Do not start over with it';
 
@@ -113,16 +138,17 @@ export const botOperations = (rows: JourneyRows, turns: JourneyTurns) => {
       }
     });
 
-  /** `work` stores the card, and gives it back. */
+  /** `work` stores the card, and gives it back, with what the bot has to know besides. */
   const onCard = <Input>(
-    work: (input: Input, entity: BotJourneyEntity, turn: JourneyTurn, playbook: BotJourneyPlaybook) => BotJourneyEntity,
+    work: (input: Input, entity: BotJourneyEntity, turn: JourneyTurn, playbook: BotJourneyPlaybook) => Written,
   ) =>
     writing((input: Input & { key: string }, { turn, journey }) => {
       const playbook = playbookOf(journey);
       const entity =
         stored.findBotJourneyEntityByKey(turn.scheduleId, keyOf(input.key)) ??
         refuse('NOT_FOUND', 'Nothing is tracked under this key. journey_track it first.');
-      return entityView(work(input, entity, turn, playbook), playbook);
+      const { saved, note } = work(input, entity, turn, playbook);
+      return { ...entityView(saved, playbook), ...note };
     });
 
   /** Gives what the bot is to know of it, besides the new card. */
@@ -225,7 +251,7 @@ export const botOperations = (rows: JourneyRows, turns: JourneyTurns) => {
       },
     ),
 
-    botTrack: writing((input: { key: string; label: string } & Maybe<CardTexts>, call) => {
+    botTrack: writing((input: { key: string; label: string } & Maybe<CardTexts> & Grounds, call) => {
       const { scheduleId, botId, run } = call.turn;
       const playbook = playbookOf(call.journey);
       const key = keyOf(input.key);
@@ -234,8 +260,9 @@ export const botOperations = (rows: JourneyRows, turns: JourneyTurns) => {
       const now = Date.now();
       if (known) {
         checkBotStatus(known);
-        const entity = changed.length > 0 ? rows.saveEntity({ ...known, fields, updatedAt: now }) : known;
-        return { created: false, ...entityView(entity, playbook) };
+        const { entity, note } = rewrite(known, { ...known, fields }, input, call.turn);
+        const saved = changed.length > 0 ? rows.saveEntity({ ...entity, updatedAt: now }) : known;
+        return { created: false, ...entityView(saved, playbook), ...note };
       }
       const news = admit(key, call);
       const entity: BotJourneyEntity = {
@@ -253,11 +280,15 @@ export const botOperations = (rows: JourneyRows, turns: JourneyTurns) => {
         lastStepRun: run.runNumber, // being tracked is its step of this run
         timeline: [],
         compacted: null,
+        corrections: {},
         origin: 'bot',
         createdAt: now,
         updatedAt: now,
       };
-      const saved = rows.saveEntity(appendEvent(entity, run.runNumber, 'tracked'));
+      const written = isTold(input, call.turn)
+        ? asTheirs({ ...entity, label: '', notes: '', fields: {} }, entity)
+        : entity;
+      const saved = rows.saveEntity(appendEvent(written, run.runNumber, 'tracked'));
       run.tracked++;
       return { created: true, ...entityStanding(saved), ...news }; // the bot has just written the rest itself
     }),
@@ -281,7 +312,7 @@ export const botOperations = (rows: JourneyRows, turns: JourneyTurns) => {
         );
         if (isAction) actionsByEntity.set(entity.id, actions + 1);
         run[isAction ? 'actions' : 'observations']++;
-        return saved;
+        return { saved };
       },
     ),
 
@@ -299,24 +330,34 @@ export const botOperations = (rows: JourneyRows, turns: JourneyTurns) => {
           appendEvent(moved, run.runNumber, 'advanced', sanitizeOneLine(note, BOT_JOURNEY_TEXT_MAX)),
         );
         run.advanced++;
-        return saved;
+        return { saved };
       },
     ),
 
     botUpdate: onCard(
-      (input: Maybe<CardTexts & { status: BotJourneyStatus; waitHours: number }>, old, { run }, playbook) => {
+      (input: Maybe<CardTexts & { status: BotJourneyStatus; waitHours: number }> & Grounds, old, turn, playbook) => {
+        const { run } = turn;
         const { status = old.status, waitHours, notes = old.notes, label = old.label } = input;
         if ((input.status ?? waitHours ?? input.notes ?? input.label ?? input.fields) === undefined) {
           refuse('INVALID', 'Pass at least one of status, waitHours, notes, label, fields.');
         }
         checkBotStatus(old, status);
-        let entity: BotJourneyEntity = {
+        const ended = status === old.status ? null : endedByPerson(old, status);
+        if (ended !== null && !input.newer && !isTold(input, turn)) {
+          refuse(
+            'INVALID',
+            `The user has taken "${status}" back on ${iso(ended)}. Only if something newer than that says so again, repeat this with "newer".`,
+          );
+        }
+        const wanted: BotJourneyEntity = {
           ...old,
           fields: mergeFields(playbook.fields, old.fields, input.fields).fields,
           notes: sanitizeOneLine(notes, BOT_JOURNEY_NOTES_MAX),
           label: sanitizeOneLine(label, BOT_JOURNEY_LABEL_MAX) || refuse('INVALID', 'A label cannot be empty.'),
           updatedAt: Date.now(),
         };
+        const { note, ...rewritten } = rewrite(old, wanted, input, turn);
+        let { entity } = rewritten;
         if (status !== old.status) {
           const words = writeChanges({ kind: 'botStatus', from: old.status, to: status });
           entity = appendEvent(withStatus(entity, status, 'bot'), run.runNumber, 'status', words);
@@ -337,7 +378,7 @@ export const botOperations = (rows: JourneyRows, turns: JourneyTurns) => {
             `The do-not-contact list is full (${BOT_JOURNEY_MAX_SUPPRESSED} keys), so this opt-out cannot be recorded. Do not contact this entity; ask the person to clear the board.`,
           );
         if (status !== old.status) run.statusChanges++;
-        return saved;
+        return { saved, note };
       },
     ),
   };

@@ -160,6 +160,45 @@ test('only the bot of the run may call, and what the person has decided holds', 
   expect((await call('list')).code).toBe('journey/off');
 });
 
+test('what the person has written on a card stays, until they or something newer say otherwise', async () => {
+  const { call, nextRun, track, card, forPerson, id, state, turn, turnHooks, conversationId } = await setUp();
+  await track('ana', { fields: { role: 'CEO' }, notes: 'By phone' });
+  forPerson.updateEntity(id, card('ana').id, { fields: { role: 'CFO' }, notes: 'By mail', label: 'Ana Reis' });
+  nextRun();
+  expect(await track('ana', { fields: { role: 'CEO' } })).toMatchObject({ created: false, kept: ['fields.role'] });
+  const old = { key: 'ana', label: 'ana', notes: 'By phone', fields: { role: 'CEO' } };
+  const result = await call('update', old);
+  expect(result).toMatchObject({ ok: true, kept: ['label', 'notes', 'fields.role'] });
+  expect(result.entity).toContain('fields.role="CFO" in place of "CEO" (2026-01-01');
+  expect(card('ana')).toMatchObject({ label: 'Ana Reis', notes: 'By mail', fields: { role: 'CFO' } });
+
+  // The bot goes on with its work there.
+  expect((await call('update', { key: 'ana', notes: 'By mail. Has two shops' })).kept).toBeUndefined();
+  expect((await call('update', { key: 'ana', notes: 'By mail. Has three shops' })).kept).toBeUndefined();
+  await call('update', { key: 'ana', fields: { role: 'Owner' }, newer: 'her mail of 3 January' });
+  expect(card('ana')).toMatchObject({ notes: 'By mail. Has three shops', fields: { role: 'Owner' } });
+  expect(card('ana').timeline.at(-1)).toMatchObject({
+    text: 'fields.role "CFO" → "Owner"',
+    outcome: 'her mail of 3 January',
+  });
+
+  // A status that they have ended.
+  await call('update', { key: 'ana', status: 'lost' });
+  forPerson.updateEntity(id, card('ana').id, { status: 'active' });
+  expect((await call('update', { key: 'ana', status: 'lost' })).message).toContain('taken "lost" back');
+  expect((await call('update', { key: 'ana', status: 'won' })).status).toBe('won');
+
+  // What they tell the bot in the chat is theirs, too.
+  await call('update', { key: 'ana', fields: { role: 'Heir' }, told: true });
+  expect(card('ana').corrections).not.toHaveProperty('fields.role.to', 'Heir');
+  turn.runId = 'chat';
+  turnHooks[1]!.beginTurn({ runId: 'chat', conversationId, trigger: 'chat' });
+  await call('update', { key: 'ana', fields: { role: 'Boss' }, told: true });
+  nextRun();
+  expect((await track('ana', { fields: { role: 'CEO' } })).kept).toEqual(['fields.role']);
+  expect(state.botJourneys.getBotJourneyEntity(id, card('ana').id)?.fields).toEqual({ role: 'Boss' });
+});
+
 test('a new column may have the old name of a saved one; cards of a removed one go back', async () => {
   const { call, track, card, forPerson, id } = await setUp();
   await track('ana', { fields: { role: 'CEO' } });

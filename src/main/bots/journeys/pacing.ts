@@ -145,7 +145,7 @@ export const journeyCounts = (
 };
 
 export const summarizeEntity = (entity: Entity, playbook: Playbook | null, now: number): BotJourneyEntitySummary => {
-  const { timeline, compacted: _, ...rest } = entity;
+  const { timeline, compacted: _, corrections: __, ...rest } = entity;
   const readyAt = entityReadyAt(entity, playbook);
   const due = readyAt !== null && readyAt <= now;
   return { ...rest, lastEvent: timeline.at(-1) ?? null, due, readyAt: due ? null : readyAt };

@@ -17,6 +17,7 @@ import { sanitizeOneLine } from '@halvek/shared/values';
 import { BotError } from '../../state/core/errors.ts';
 import { notFound } from '../schedules/find.ts';
 import { say } from '../schedules/texts.ts';
+import { asTheirs } from './corrections.ts';
 import { isDue, journeyCounts, newestFirst, summarizeEntity } from './pacing.ts';
 import { buildPlaybook, fallbackStage, mergeFields, stageIndex } from './playbook.ts';
 import { orRefused } from './refusal.ts';
@@ -52,7 +53,7 @@ const edit = (old: BotJourneyEntity, patch: BotJourneyEntityPatch, playbook: Bot
     entity = { ...entity, nextActionAt };
     changes.push(nextActionAt === null ? { kind: 'notBeforeCleared' } : { kind: 'notBefore', at: nextActionAt });
   }
-  return { entity: { ...entity, label, notes, fields }, changes };
+  return { entity: asTheirs(old, { ...entity, label, notes, fields }), changes };
 };
 
 export const personOperations = (rows: JourneyRows) => {

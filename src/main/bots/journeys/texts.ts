@@ -12,6 +12,7 @@ import {
 import { own } from '@halvek/shared/values';
 import { fence, FENCE_ENDS_ONLY_AT_ITS_ID } from '../../common/untrustedText.ts';
 import { linesWithin } from '../harness/block.ts';
+import { theirWords } from './corrections.ts';
 import { cutOff, entityReadyAt, journeyCounts, MINUTE, rankDue } from './pacing.ts';
 import { nextStageOf, stageIndex } from './playbook.ts';
 import { defangAll, iso, JOURNEY_FENCE, quote } from './quote.ts';
@@ -140,6 +141,9 @@ const entityLines = (entity: Entity, playbook: Playbook | null, now: number): st
     const value = own(entity.fields, key);
     return value ? `${key}="${quote(value, 200)}"` : [];
   });
+  const corrections = theirWords(entity).map(
+    ({ name, at, from, to }) => `${name}="${quote(to, 120)}" in place of "${quote(from, 120)}" (${iso(at)})`,
+  );
   return [
     `key: ${quote(entity.key, BOT_JOURNEY_KEY_MAX)}`,
     `label: ${quote(entity.label, 120)}`,
@@ -147,6 +151,7 @@ const entityLines = (entity: Entity, playbook: Playbook | null, now: number): st
     `status: ${entity.status}${nextActionAt === null ? '' : ` · nothing before ${iso(nextActionAt)}`}`,
     `notes: ${quote(entity.notes, 1000) || '—'}`,
     ...(values.length > 0 ? [`fields: ${values.join(' · ')}`] : []),
+    ...(corrections.length > 0 ? [`written by the user: ${corrections.join(' · ')}`] : []),
     `timeline (newest last${compacted ? `; ${compacted.count} older event(s) folded` : ''}):`,
     ...entity.timeline.map((event) => {
       const who = event.by === 'user' ? 'the person' : `run ${event.runNumber}`;

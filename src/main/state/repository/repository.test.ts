@@ -432,6 +432,7 @@ test('harnesses and journeys are kept by schedule, and a key once in each', () =
       stageEnteredAt: 1,
       timeline: [],
       compacted: null,
+      corrections: {},
       origin: 'bot',
       createdAt: 1,
       updatedAt: 1,

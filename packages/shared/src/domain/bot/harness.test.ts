@@ -18,6 +18,7 @@ const stored = {
   scheduleId: 's1',
   botId: 'b1',
   facts: [fact('1'), fact('2')],
+  takenBack: ['Orders arrive on Sundays.'],
   runs: [],
   lastInjected: 'x',
   updatedAt: '2026-01-01T00:00:00.000Z',
@@ -35,7 +36,7 @@ test('one damaged fact or run costs no other', () => {
 });
 
 test('a harness of an earlier version is on, one without a schedule is none', () => {
-  expect(restoreBotHarness(stored)).toEqual({ ...stored, enabled: true });
+  expect(restoreBotHarness({ ...stored, takenBack: undefined })).toEqual({ ...stored, enabled: true, takenBack: [] });
   expect(restoreBotHarness({ ...stored, scheduleId: undefined })).toBeNull();
 });
 

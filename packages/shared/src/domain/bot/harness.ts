@@ -5,6 +5,7 @@ import { count, trimmedText, validRows } from '../../schema.ts';
 export const BOT_HARNESS_MAX_FACTS = 80;
 export const BOT_HARNESS_FACT_MAX_CHARS = 400;
 export const BOT_HARNESS_INJECT_BUDGET_CHARS = 4000; // for the facts given to one turn
+export const BOT_HARNESS_MAX_TAKEN_BACK = 20; // the newest are kept
 export const BOT_HARNESS_MAX_RUNS = 50; // the newest are kept
 export const BOT_HARNESS_MAX_OPS = 10; // of one update by the bot; the rest is refused
 
@@ -21,9 +22,10 @@ export const BotHarnessFact = z.object({
   botId: z.string(),
   kind: BotHarnessFactKind,
   text: FactText,
-  origin: z.enum(['bot', 'user']),
+  origin: z.enum(['bot', 'user']), // who wrote the text as it is now
+  writtenAt: z.string().optional(), // that text; absent: with the note
   pinned: z.boolean(),
-  sourceRun: count(), // 0 for the user's
+  sourceRun: count(), // 0: the user added it
   confirmations: count(), // how often the bot found it true again
   createdAt: z.string(), // ISO 8601, as all times here
   updatedAt: z.string(),
@@ -65,6 +67,10 @@ export const BotHarness = z.object({
   botId: z.string(),
   enabled: z.boolean().default(true),
   facts: z.array(BotHarnessFact).max(BOT_HARNESS_MAX_FACTS),
+  takenBack: z // texts that the user has removed or replaced: no run writes them again. Newest last
+    .array(z.string())
+    .max(BOT_HARNESS_MAX_TAKEN_BACK)
+    .default(() => []),
   runs: z.array(BotHarnessRun).max(BOT_HARNESS_MAX_RUNS), // newest last
   lastInjected: z.string().nullable(), // what the latest turn was given
   updatedAt: z.string(),
@@ -76,6 +82,7 @@ export const emptyBotHarness = (scheduleId: string, botId: string, updatedAt: st
   botId,
   enabled: true,
   facts: [],
+  takenBack: [],
   runs: [],
   lastInjected: null,
   updatedAt,
@@ -85,6 +92,7 @@ const DamagedBotHarness = z.object({
   ...BotHarness.shape,
   enabled: BotHarness.shape.enabled.catch(true),
   facts: validRows(BotHarnessFact).transform((facts) => facts.slice(0, BOT_HARNESS_MAX_FACTS)),
+  takenBack: validRows(z.string()).transform((texts) => texts.slice(-BOT_HARNESS_MAX_TAKEN_BACK)),
   runs: validRows(BotHarnessRun).transform((runs) => runs.slice(-BOT_HARNESS_MAX_RUNS)),
   lastInjected: BotHarness.shape.lastInjected.catch(null),
   updatedAt: z.string().catch('1970-01-01T00:00:00.000Z'),

@@ -119,6 +119,8 @@ export const BotJourneyEntity = z.object({
   timeline: z.array(BotJourneyEvent).max(BOT_JOURNEY_TIMELINE_MAX), // newest last
   compacted: z.object({ count: z.int().min(1), from: epochMs(), to: epochMs() }).nullable(),
   fields: z.record(BotJourneyFieldKey, text(BOT_JOURNEY_FIELD_VALUE_MAX)).default(() => ({})),
+  // What the user has written on it, by "label", "notes", "status" or "fields.<key>".
+  corrections: z.record(z.string(), z.object({ at: epochMs(), from: z.string(), to: z.string() })).default(() => ({})),
   origin: BotOrUser,
   createdAt: epochMs(),
   updatedAt: epochMs(),
@@ -214,7 +216,11 @@ export const BotJourneyView = BotJourney.omit({ suppressed: true, lostKeys: true
 export type BotJourneyView = z.infer<typeof BotJourneyView>;
 
 /** An entity as a list shows it. */
-export const BotJourneyEntitySummary = BotJourneyEntity.omit({ timeline: true, compacted: true }).extend({
+export const BotJourneyEntitySummary = BotJourneyEntity.omit({
+  timeline: true,
+  compacted: true,
+  corrections: true,
+}).extend({
   lastEvent: BotJourneyEvent.nullable(),
   due: z.boolean(), // the bot can work it now
   readyAt: epochMs().nullable(), // when it becomes due; null: it is due, or won't be

@@ -1,0 +1,64 @@
+/** What the person has written on a card stays theirs: a run that reads the old source again must not write it back. */
+import type { BotJourneyEntity as Entity } from '@halvek/shared/domain/bot/journey';
+import { own } from '@halvek/shared/values';
+
+type Values = Record<string, string>;
+const FIELD = 'fields.';
+
+const valuesOf = ({ status, label, notes, fields }: Entity): Values => ({
+  status,
+  label,
+  notes,
+  ...Object.fromEntries(Object.entries(fields).map(([key, value]) => [FIELD + key, value])),
+});
+
+const changesOf = (before: Entity, after: Entity) => {
+  const [old, next] = [valuesOf(before), valuesOf(after)];
+  return Object.keys({ ...old, ...next })
+    .map((name) => ({ name, from: own(old, name) ?? '', to: own(next, name) ?? '' }))
+    .filter(({ from, to }) => from !== to);
+};
+
+/** For a change that comes from the person. */
+export const asTheirs = (before: Entity, after: Entity): Entity => {
+  const at = Date.now();
+  const changes = changesOf(before, after).map(({ name, from, to }) => [name, { at, from, to }]);
+  return { ...after, corrections: { ...before.corrections, ...Object.fromEntries(changes) } };
+};
+
+/** To the person's notes a bot may add. */
+const hasTheirs = (name: string, value: string, theirs: string) =>
+  name === 'notes' && theirs ? value.includes(theirs) : value === theirs;
+
+/** What the card still has of the person's words. */
+export const theirWords = (entity: Entity) => {
+  const values = valuesOf(entity);
+  return Object.entries(entity.corrections)
+    .filter(([name, { to }]) => hasTheirs(name, own(values, name) ?? '', to))
+    .map(([name, correction]) => ({ name, ...correction }));
+};
+
+/** When the person has ended this status, if a bot must not set it again for the old reason. */
+export const endedByPerson = ({ corrections }: Entity, status: Entity['status']): number | null => {
+  const last = own(corrections, 'status');
+  return last?.from === status && status !== 'active' && status !== 'paused' ? last.at : null;
+};
+
+/** Splits a bot's change: `spared` is the card with it, but for the person's words that it would drop. */
+export const spareTheirs = (before: Entity, after: Entity) => {
+  const theirs = new Map(theirWords(before).map(({ name, to }) => [name, to]));
+  const dropped = changesOf(before, after).filter(
+    ({ name, to }) => name !== 'status' && theirs.has(name) && !hasTheirs(name, to, theirs.get(name)!),
+  );
+  const values = { ...valuesOf(after), ...Object.fromEntries(dropped.map(({ name, from }) => [name, from])) };
+  const fields = Object.entries(values).flatMap(([name, value]) =>
+    name.startsWith(FIELD) && value ? [[name.slice(FIELD.length), value]] : [],
+  );
+  const spared: Entity = {
+    ...after,
+    label: values.label!,
+    notes: values.notes!,
+    fields: Object.fromEntries(fields),
+  };
+  return { spared, dropped };
+};
