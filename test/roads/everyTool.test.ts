@@ -41,7 +41,7 @@ const TOOLS = `
   bot_directory_search B, bot_delegate B, bot_await B, bot_task_get B, bot_task_cancel B, bot_task_reply B,
   bot_task_ask B, bot_task_complete B, bot_task_progress B, bot_conversation_read B, bot_file_read B,
   journey_playbook_set B, journey_playbook_extend B, journey_lookup B, journey_list B, journey_track B,
-  journey_record B, journey_advance B, journey_update B,
+  journey_record B, journey_advance B, journey_update B, contact_opt_outs B,
   bot_skill_list B, bot_skill_run B,
   web_account_list W, web_login_request W, web_login_wait W, web_login_confirm W, web_session_check W, web_page_read W,
   web_page_elements W, web_page_act W, web_page_step W, web_upload_image W, web_page_items W, web_item_detail W,
@@ -180,6 +180,7 @@ const CALLS: Call[] = [
   ['B', 'journey_record', { key: 'ana@example.com', type: 'observation', text: 'She answered' }],
   ['B', 'journey_update', { key: 'ana@example.com', notes: 'Friendly' }],
   ['B', 'journey_advance', { key: 'ana@example.com', toStage: 'invite' }, refusal('journey/one-step-per-run')],
+  ['B', 'contact_opt_outs', { keys: ['ana@example.com'] }, { expect: { optedOut: [] } }],
   ['B', 'bot_skill_list', {}, { expect: { skills: [] } }],
   ['B', 'bot_skill_run', { skillId: 'none', params: {} }, refusal('bots/not-found')],
 

@@ -6,7 +6,7 @@ const USES = [
   ['bots', /^bot_/],
   ['search', /^(?:google_)?web_?(?:search|fetch)$/i],
   ['site', /^web_/],
-  ['board', /^journey_/],
+  ['board', /^(?:journey|contact)_/],
   ['computer', /^computer_/],
   ['picture', /^generate_image$/],
 ] as const;
@@ -19,7 +19,7 @@ export const toolWords = (t: Lookup, tool: string): string => {
 
 /** What a bot says that it does, or the tool that it uses: "web_page_read · url". Its talk with the asking bot is no work. */
 export const activityWords = (t: Lookup, line: string): string => {
-  const tool = /^(?:bot|web|journey|computer)_\w+|^generate_image/.exec(line)?.[0];
+  const tool = /^(?:bot|web|journey|contact|computer)_\w+|^generate_image/.exec(line)?.[0];
   if (!tool) return line;
   return tool.startsWith('bot_task') ? '' : textOr(t, `webSessions.botRefusal.action.${tool}`, toolWords(t, tool));
 };

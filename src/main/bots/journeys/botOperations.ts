@@ -89,9 +89,9 @@ const rewrite = (old: BotJourneyEntity, wanted: BotJourneyEntity, grounds: Groun
 
 const WON_EARLIER = 'This key was won earlier; its card was archived to make room. Do not start over with it';
 
-const untracked = ({ suppressed, lostKeys, wonKeys, playbook }: BotJourney, key: string) => {
+const untracked = ({ lostKeys, wonKeys, playbook }: BotJourney, key: string, suppressed: boolean) => {
   const hash = hashJourneyKey(key);
-  const found = { suppressed: suppressed.includes(hash), lost: lostKeys.includes(hash), won: wonKeys.includes(hash) };
+  const found = { suppressed, lost: lostKeys.includes(hash), won: wonKeys.includes(hash) };
   if (found.suppressed)
     return { ...found, hint: 'This key opted out earlier. Never contact it, and do not track it again.' };
   if (found.lost)
@@ -103,8 +103,6 @@ const untracked = ({ suppressed, lostKeys, wonKeys, playbook }: BotJourney, key:
 };
 
 export const botOperations = (rows: JourneyRows, turns: JourneyTurns) => {
-  const { stored } = rows;
-
   const reading =
     <Input>(work: (input: Input, call: Call) => object) =>
     (caller: BotTurnContext, input: Input): object =>
@@ -145,7 +143,7 @@ export const botOperations = (rows: JourneyRows, turns: JourneyTurns) => {
     writing((input: Input & { key: string }, { turn, journey }) => {
       const playbook = playbookOf(journey);
       const entity =
-        stored.findBotJourneyEntityByKey(turn.scheduleId, keyOf(input.key)) ??
+        rows.entityByKey(turn.scheduleId, keyOf(input.key)) ??
         refuse('NOT_FOUND', 'Nothing is tracked under this key. journey_track it first.');
       const { saved, note } = work(input, entity, turn, playbook);
       return { ...entityView(saved, playbook), ...note };
@@ -153,7 +151,7 @@ export const botOperations = (rows: JourneyRows, turns: JourneyTurns) => {
 
   /** Gives what the bot is to know of it, besides the new card. */
   const admit = (key: string, { turn, journey }: Call) => {
-    const { suppressed, lost, won } = untracked(journey, key);
+    const { suppressed, lost, won } = untracked(journey, key, rows.isOptedOut(turn.scheduleId, key));
     const { maxNewPerRun } = playbookOf(journey);
     if (suppressed) refuse('SUPPRESSED', 'This key opted out earlier. Never track or contact it again.');
     if (lost)
@@ -167,7 +165,7 @@ export const botOperations = (rows: JourneyRows, turns: JourneyTurns) => {
         `This run already started ${maxNewPerRun} new entities, the most one run may. Work the ones already tracked, or continue next run.`,
       );
     }
-    const entities = stored.listBotJourneyEntities(turn.scheduleId);
+    const entities = rows.entities(turn.scheduleId);
     const known = won && { hint: `${WON_EARLIER}: unless there is new work with it, set it to "won" again.` };
     if (entities.length < BOT_JOURNEY_MAX_ENTITIES) return { ...known };
     const full = `The journey already tracks ${BOT_JOURNEY_MAX_ENTITIES}`;
@@ -210,10 +208,10 @@ export const botOperations = (rows: JourneyRows, turns: JourneyTurns) => {
 
     botLookup: reading((input: { key: string }, { turn, journey }) => {
       const key = keyOf(input.key);
-      const entity = stored.findBotJourneyEntityByKey(turn.scheduleId, key);
-      if (!entity) return { found: false, ...untracked(journey, key) };
+      const entity = rows.entityByKey(turn.scheduleId, key);
+      if (!entity) return { found: false, ...untracked(journey, key, rows.isOptedOut(turn.scheduleId, key)) };
       const nextStage = nextStageOf(journey.playbook, entity.stageId);
-      const wasWon = entity.status === 'active' && untracked(journey, key).won; // its new card says nothing of that
+      const wasWon = entity.status === 'active' && untracked(journey, key, false).won; // its new card says nothing of that
       return {
         found: true,
         ...(wasWon && { hint: `${WON_EARLIER}, unless there is new work with it.` }),
@@ -235,7 +233,7 @@ export const botOperations = (rows: JourneyRows, turns: JourneyTurns) => {
         { turn, journey: { playbook } },
       ) => {
         const now = Date.now();
-        const all = stored.listBotJourneyEntities(turn.scheduleId);
+        const all = rows.entities(turn.scheduleId);
         const matches = (due ? rankDue(all, playbook, now) : newestFirst(all)).filter(
           (entity) => (stage ?? entity.stageId) === entity.stageId && (status ?? entity.status) === entity.status,
         );
@@ -255,7 +253,7 @@ export const botOperations = (rows: JourneyRows, turns: JourneyTurns) => {
       const { scheduleId, botId, run } = call.turn;
       const playbook = playbookOf(call.journey);
       const key = keyOf(input.key);
-      const known = stored.findBotJourneyEntityByKey(scheduleId, key);
+      const known = rows.entityByKey(scheduleId, key);
       const { fields, changed } = mergeFields(playbook.fields, known?.fields ?? {}, input.fields);
       const now = Date.now();
       if (known) {

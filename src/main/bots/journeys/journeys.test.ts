@@ -3,6 +3,8 @@ import type { LiveTurn } from '../contract.ts';
 import { createLearning } from '../schedules/learning.ts';
 import { HOUR, testSchedule } from '../schedules/testing.ts';
 import { normalizeJourneyKey } from './keys.ts';
+import { OptOuts } from './optOuts.ts';
+import { optOutNews, optOutTool } from './optOutTool.ts';
 import { journeyTools } from './tools.ts';
 
 test.each([
@@ -23,7 +25,13 @@ test.each([
 const setUp = async (maxNewPerRun = 100) => {
   const world = testSchedule();
   const { botId, conversationId, forBot, forPerson, id, turnHooks } = world;
-  const turn = { botId, conversationId, runId: 'r0', delegationId: null } as LiveTurn;
+  const turn = {
+    botId,
+    conversationId,
+    runId: 'r0',
+    delegationId: null,
+    chain: [botId] as readonly string[],
+  } as LiveTurn;
   const tools = journeyTools(
     () => turn,
     async () => forBot,
@@ -135,6 +143,61 @@ test('who has opted out stays out, until the person takes that back', async () =
   expect(forPerson.clear(id, true)).toMatchObject({ entityCount: 0, suppressedCount: 1 });
   expect((await track('http://www.site.com/Ana?utm_source=x')).code).toBe('journey/suppressed');
   expect((await track('bo')).created).toBe(true);
+});
+
+test('an opt-out holds on every board of the bot, in its chats and for its helpers, also without its schedule', async () => {
+  const { call, nextRun, track, card, forPerson, id, state, scheduler, input, turn, begin } = await setUp();
+  const playbook = { stages: [{ name: 'Write' }, { name: 'Done' }], fields: [] };
+  const campaign = scheduler.create(input).id;
+  const bot = input.botId;
+  await track('site.com/ana', { fields: { role: 'Ana@Site.com' } });
+  await track('bo');
+  forPerson.setPlaybook(campaign, playbook);
+  for (const key of ['bo', 'ana@site.com']) {
+    state.botJourneys.putBotJourneyEntity({
+      ...card('bo'),
+      id: `${key} 2`,
+      key,
+      stageId: 'write',
+      scheduleId: campaign,
+    });
+  }
+  const statuses = () => ['bo 2', 'ana@site.com 2'].map((entity) => forPerson.getEntity(campaign, entity).status);
+  await call('update', { key: 'site.com/ana', status: 'opted_out' });
+  expect(statuses()).toEqual(['active', 'opted_out']);
+
+  const trigger = { now: 'schedule' as const as 'chat' | 'schedule' };
+  const activeRuns = () => [{ ...turn, startedAt: 1, trigger: trigger.now }];
+  const optOuts = new OptOuts(state);
+  const tool = optOutTool(optOuts, { activeRuns, liveTurn: () => turn });
+  const ask = (...[keys, change]: [string[], ('add' | 'remove')?]): any =>
+    tool.handler({ keys, change }, { caller: 'bot', botId: bot, missionId: null, paneId: null, server: null });
+  expect(ask(['ANA@site.com', 'bo'])).toMatchObject({ ok: true, optedOut: ['ANA@site.com'] });
+  expect(ask(['bo'], 'add').optedOut).toEqual(['bo']);
+  nextRun();
+  expect((await call('record', { key: 'bo', type: 'action', text: 'Write' })).code).toBe('journey/frozen');
+  expect(ask(['bo'], 'remove').ok).toBe(false);
+  Object.assign(turn, { botId: 'helper', chain: [bot, 'helper'] });
+  expect(ask(['bo']).optedOut).toEqual(['bo']);
+  expect(optOutNews(optOuts, { ...turn, chain: ['helper'] })).toEqual([]);
+  Object.assign(turn, { botId: bot, chain: [bot] });
+
+  // What the person says, in the chat or on any board, holds for all of them.
+  trigger.now = 'chat';
+  expect(ask(['bo'], 'remove').optedOut).toEqual([]);
+  expect(card('bo').status).toBe('active');
+  forPerson.updateEntity(campaign, 'ana@site.com 2', { status: 'active' });
+  expect([card('site.com/ana').status, ...statuses()]).toEqual(['opted_out', 'active', 'active']);
+  forPerson.updateEntity(id, card('site.com/ana').id, { status: 'active' });
+  expect(ask(['site.com/ana', 'ana@site.com']).optedOut).toEqual([]);
+
+  begin();
+  await call('update', { key: 'bo', status: 'opted_out' });
+  scheduler.delete(id);
+  expect(statuses()).toEqual(['opted_out', 'active']);
+  expect(optOutNews(optOuts, turn)).toHaveLength(1);
+  state.bots.deleteBot(bot);
+  expect(ask(['bo']).optedOut).toEqual([]);
 });
 
 test('only the bot of the run may call, and what the person has decided holds', async () => {

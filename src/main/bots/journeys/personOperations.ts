@@ -57,18 +57,16 @@ const edit = (old: BotJourneyEntity, patch: BotJourneyEntityPatch, playbook: Bot
 };
 
 export const personOperations = (rows: JourneyRows) => {
-  const entitiesOf = (scheduleId: string) => rows.stored.listBotJourneyEntities(scheduleId);
-
   /** The hashes stay in the main process. */
   const view = (scheduleId: string): BotJourneyView => {
     const { suppressed, lostKeys: _, wonKeys: __, ...journey } = rows.get(scheduleId);
-    const entities = entitiesOf(scheduleId);
+    const entities = rows.entities(scheduleId);
     const counts = journeyCounts(entities, journey.playbook, Date.now());
     return { ...journey, suppressedCount: suppressed.length, entityCount: entities.length, counts };
   };
 
   const getEntity = (scheduleId: string, entityId: string): BotJourneyEntity =>
-    rows.stored.getBotJourneyEntity(rows.get(scheduleId).scheduleId, entityId) ?? notFound('entity', entityId);
+    rows.entity(rows.get(scheduleId).scheduleId, entityId) ?? notFound('entity', entityId);
 
   return {
     view,
@@ -86,7 +84,7 @@ export const personOperations = (rows: JourneyRows) => {
         invalid,
       );
       rows.change(scheduleId, { playbook, enabled: !disabledByUser });
-      for (const entity of entitiesOf(scheduleId)) {
+      for (const entity of rows.entities(scheduleId)) {
         const { fields } = mergeFields(playbook.fields, entity.fields);
         if (stageIndex(playbook, entity.stageId) < 0) {
           const stageId = fallbackStage(old, playbook, entity.stageId);
@@ -110,13 +108,15 @@ export const personOperations = (rows: JourneyRows) => {
       const { playbook } = rows.get(scheduleId);
       const now = Date.now();
       const wanted = query.trim().toLowerCase();
-      const matches = entitiesOf(scheduleId).filter(
-        (entity) =>
-          (stageId ?? entity.stageId) === entity.stageId &&
-          (status ?? entity.status) === entity.status &&
-          (!dueOnly || isDue(entity, playbook, now)) &&
-          [entity.key, entity.label, entity.notes].some((text) => text.toLowerCase().includes(wanted)),
-      );
+      const matches = rows
+        .entities(scheduleId)
+        .filter(
+          (entity) =>
+            (stageId ?? entity.stageId) === entity.stageId &&
+            (status ?? entity.status) === entity.status &&
+            (!dueOnly || isDue(entity, playbook, now)) &&
+            [entity.key, entity.label, entity.notes].some((text) => text.toLowerCase().includes(wanted)),
+        );
       const page = newestFirst(matches).slice(offset, offset + limit);
       return { entities: page.map((entity) => summarizeEntity(entity, playbook, now)), total: matches.length };
     },
@@ -139,10 +139,9 @@ export const personOperations = (rows: JourneyRows) => {
     },
 
     clear(scheduleId: string, keepOptOuts: boolean) {
-      rows.stored.deleteBotJourneyEntities(rows.get(scheduleId).scheduleId);
+      rows.deleteEntities(scheduleId, keepOptOuts);
       rows.runNumbers.startAgain(scheduleId);
-      const gone = { runs: [], lastInjected: null, lostKeys: [], wonKeys: [] };
-      rows.change(scheduleId, { ...gone, ...(!keepOptOuts && { suppressed: [] }) });
+      rows.change(scheduleId, { runs: [], lastInjected: null, lostKeys: [], wonKeys: [] });
       return view(scheduleId);
     },
   };

@@ -11,6 +11,8 @@ import type { AppState } from '../../state/index.ts';
 import { requireSchedule } from '../schedules/find.ts';
 import type { RunNumbers } from '../schedules/runNumbers.ts';
 import { hashJourneyKey } from './keys.ts';
+import { OptOuts } from './optOuts.ts';
+import { withStatus } from './timeline.ts';
 
 /** Where the hash of a card that must not be contacted again is kept. No list ever drops one to make room. */
 const LISTS = {
@@ -21,20 +23,37 @@ const LISTS = {
 /** A journey's rows. Each change is stored at once, parsed first: the repository takes anything, but would not read it back. */
 export class JourneyRows {
   readonly runNumbers: RunNumbers;
-  /** For reading. */
-  readonly stored: BotJourneyRepository;
+  readonly optOuts: OptOuts;
+  readonly #stored: BotJourneyRepository;
   readonly #bots: AppState['bots'];
 
-  constructor({ bots, botJourneys }: Pick<AppState, 'botJourneys' | 'bots'>, runNumbers: RunNumbers) {
+  constructor(state: Pick<AppState, 'botJourneys' | 'bots'>, runNumbers: RunNumbers) {
     this.runNumbers = runNumbers;
-    this.#bots = bots;
-    this.stored = botJourneys;
+    this.optOuts = new OptOuts(state);
+    this.#bots = state.bots;
+    this.#stored = state.botJourneys;
   }
 
   get(scheduleId: string): BotJourney {
     const { botId } = requireSchedule(this.#bots, scheduleId);
-    const journey = this.stored.getBotJourney(scheduleId) ?? emptyBotJourney(scheduleId, botId, Date.now());
+    const journey = this.#stored.getBotJourney(scheduleId) ?? emptyBotJourney(scheduleId, botId, Date.now());
     return { ...journey, disabledByUser: journey.disabledByUser ?? !journey.enabled };
+  }
+
+  isOptedOut(scheduleId: string, key: string): boolean {
+    return this.optOuts.of([requireSchedule(this.#bots, scheduleId).botId]).has(key);
+  }
+
+  entities(scheduleId: string): BotJourneyEntity[] {
+    return this.#asOptedOut(scheduleId, this.#stored.listBotJourneyEntities(scheduleId));
+  }
+
+  entity(scheduleId: string, entityId: string): BotJourneyEntity | undefined {
+    return this.#asOptedOut(scheduleId, [this.#stored.getBotJourneyEntity(scheduleId, entityId)])[0];
+  }
+
+  entityByKey(scheduleId: string, key: string): BotJourneyEntity | undefined {
+    return this.#asOptedOut(scheduleId, [this.#stored.findBotJourneyEntityByKey(scheduleId, key)])[0];
   }
 
   /** On the row as it is now, so that no list is written back as it was before. */
@@ -42,7 +61,7 @@ export class JourneyRows {
     const journey = { ...this.get(scheduleId), ...fields, updatedAt: Date.now() };
     // A list that a repair has left too long stays so: whoever is left out of it would be contacted again.
     const { suppressed, lostKeys } = journey;
-    this.stored.putBotJourney({
+    this.#stored.putBotJourney({
       ...BotJourney.parse({ ...journey, suppressed: [], lostKeys: [] }),
       suppressed,
       lostKeys,
@@ -52,7 +71,7 @@ export class JourneyRows {
 
   saveEntity(changed: BotJourneyEntity): BotJourneyEntity {
     const entity = BotJourneyEntity.parse(changed);
-    this.stored.putBotJourneyEntity(entity);
+    this.#stored.putBotJourneyEntity(entity);
     this.#announce(entity.scheduleId);
     return entity;
   }
@@ -65,17 +84,25 @@ export class JourneyRows {
     if (after.status === 'opted_out') return this.#remember(after) ? this.saveEntity(after) : null;
     const entity = this.saveEntity(after);
     if (before.status === 'opted_out') {
-      const own = hashJourneyKey(entity.key);
-      this.change(entity.scheduleId, {
-        suppressed: this.get(entity.scheduleId).suppressed.filter((hash) => hash !== own),
-      });
+      this.optOuts.liftKeys(entity.botId, [entity.key]);
+      this.#announce(entity.scheduleId);
     }
     return entity;
   }
 
   deleteEntity({ scheduleId, id }: BotJourneyEntity): void {
-    this.stored.deleteBotJourneyEntity(scheduleId, id);
+    this.#stored.deleteBotJourneyEntity(scheduleId, id);
     this.#announce(scheduleId);
+  }
+
+  /** Those of its opt-outs that the person does not keep end on all boards of the bot. */
+  deleteEntities(scheduleId: string, keepOptOuts: boolean): void {
+    const { botId, suppressed } = this.get(scheduleId);
+    if (!keepOptOuts) {
+      const shown = this.entities(scheduleId).filter(({ status }) => status === 'opted_out');
+      this.optOuts.lift(botId, new Set([...suppressed, ...shown.map(({ key }) => hashJourneyKey(key))]));
+    }
+    this.#stored.deleteBotJourneyEntities(scheduleId);
   }
 
   /** Takes a closed card off the board to make room. False when somebody who must not be contacted would be forgotten by that. */
@@ -85,7 +112,8 @@ export class JourneyRows {
     return isKept;
   }
 
-  #remember({ scheduleId, key, status }: BotJourneyEntity): boolean {
+  #remember(entity: BotJourneyEntity): boolean {
+    const { scheduleId, key, status } = entity;
     const hash = hashJourneyKey(key);
     if (status === 'won') {
       // It may be contacted again, so a full list is no reason to keep its card: the oldest goes.
@@ -94,10 +122,23 @@ export class JourneyRows {
     }
     if (status !== 'opted_out' && status !== 'lost') return true;
     const { name, max } = LISTS[status];
+    if (status === 'opted_out') this.optOuts.addAddresses(entity);
     const list = this.get(scheduleId)[name];
     if (list.includes(hash)) return true;
     if (list.length < max) this.change(scheduleId, { [name]: [...list, hash] });
     return list.length < max;
+  }
+
+  /** Another board of the bot may have heard it. What is stored stays: once they may be contacted, the card goes on. */
+  #asOptedOut(scheduleId: string, found: readonly (BotJourneyEntity | null)[]): BotJourneyEntity[] {
+    const entities = found.filter((entity) => entity !== null);
+    if (entities.length === 0) return [];
+    const optOuts = this.optOuts.of([this.get(scheduleId).botId]);
+    return entities.map((entity) =>
+      entity.status !== 'opted_out' && optOuts.size > 0 && optOuts.has(entity.key)
+        ? withStatus(entity, 'opted_out', 'bot')
+        : entity,
+    );
   }
 
   #announce(scheduleId: string): void {

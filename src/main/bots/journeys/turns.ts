@@ -51,7 +51,7 @@ export class JourneyTurns implements TurnHook {
       const journey = rows.get(scheduleId);
       if (journey.disabledByUser) return null;
       // A retry after a rate limit goes on where it was, so that no cap begins anew.
-      const entities = rows.stored.listBotJourneyEntities(scheduleId);
+      const entities = rows.entities(scheduleId);
       const turn = this.#open.get(runId) ?? {
         scheduleId,
         botId,

@@ -1,5 +1,7 @@
 import { onResume } from '../../../runtime/onResume.ts';
 import type { BotRuns, BotSeams } from '../../bots/contract.ts';
+import { OptOuts } from '../../bots/journeys/optOuts.ts';
+import { optOutNews, optOutTool } from '../../bots/journeys/optOutTool.ts';
 import { journeyTools } from '../../bots/journeys/tools.ts';
 import { scheduleOfConversation } from '../../bots/schedules/find.ts';
 import { scheduleHandlers } from '../../bots/schedules/handlers.ts';
@@ -15,21 +17,25 @@ export const wireSchedules = (state: AppState, bots: BotRuns) => {
     bots,
     recordHarnessRun: (...run) => void learning().then(({ harness }) => harness.recordRun(...run)),
   });
+  const optOuts = new OptOuts(state);
   const stopHearing = onResume(() => scheduler.arm());
   const seams = {
     turnHooks: async (conversationId) =>
       scheduleOfConversation(state.bots, conversationId) ? (await learning()).turnHooks : [],
+    news: (turn) => optOutNews(optOuts, turn),
     afterBotDeleted: (schedules) => scheduler.afterRemoval(schedules),
   } satisfies BotSeams;
   return {
     seams,
     handlers: scheduleHandlers(state.bots, scheduler, learning),
-    tools: () =>
-      journeyTools(
+    tools: () => [
+      ...journeyTools(
         bots.liveTurn,
         async () => (await learning()).forBot,
         (botId) => scheduleOfConversation(state.bots, bots.conversationOf(botId) ?? '') !== undefined,
       ),
+      optOutTool(optOuts, bots),
+    ],
     /** Once the window is there: an overdue run fires at once, and its web tools need it. */
     start: () => scheduler.start(),
     stop: () => {

@@ -56,6 +56,7 @@ export const botRoster = ({ state, store, now }: StateContext<Uses>): BotRoster 
       let messages = 0;
       for (const id of conversations) messages += state.botMessages.deleteBotMessages(id);
       for (const { id } of schedules) forgetLearnt(state, id);
+      state.botJourneys.deleteBotJourney(botId);
 
       const grants = snapshot.botGrants.filter((grant) => grant.fromBotId !== botId && grant.toBotId !== botId);
       const removedGrants = snapshot.botGrants.length - grants.length;

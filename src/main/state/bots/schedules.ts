@@ -1,3 +1,5 @@
+import { emptyBotJourney } from '@halvek/shared/domain/bot/journey';
+import type { BotSchedule } from '@halvek/shared/domain/bot/schedule';
 import type { StateContext } from '../core/context.ts';
 import type { BotSchedules } from './index.ts';
 import { putRow } from './putRow.ts';
@@ -20,6 +22,7 @@ export const botSchedules = ({ state, store }: StateContext<'botHarnesses' | 'bo
     removeBotSchedule(scheduleId) {
       const schedule = state.bots.getBotSchedule(scheduleId);
       if (!schedule) return null;
+      keepOptOuts(state, schedule);
       forgetLearnt(state, scheduleId);
       snapshot.botSchedules = snapshot.botSchedules.filter((other) => other !== schedule);
       changed();
@@ -29,6 +32,17 @@ export const botSchedules = ({ state, store }: StateContext<'botHarnesses' | 'bo
       return schedule;
     },
   };
+};
+
+/** In a row of the bot's own: they hold for all that it does. */
+const keepOptOuts = (
+  { botJourneys }: StateContext<'botJourneys'>['state'],
+  { id, botId }: Pick<BotSchedule, 'botId' | 'id'>,
+): void => {
+  const heard = botJourneys.getBotJourney(id)?.suppressed ?? [];
+  if (heard.length === 0) return;
+  const row = botJourneys.getBotJourney(botId) ?? emptyBotJourney(botId, botId, Date.now());
+  botJourneys.putBotJourney({ ...row, suppressed: [...new Set([...row.suppressed, ...heard])] });
 };
 
 /** Deletes the facts and the journey that a schedule's runs have gathered, at once. */

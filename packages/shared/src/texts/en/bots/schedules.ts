@@ -115,7 +115,7 @@ export const schedules = {
   },
   delete: {
     title: 'Delete "{{name}}"?',
-    body: 'The schedule stops running. What it has learned, its board, and the list of who must not be contacted again are deleted. Its conversation is kept.',
+    body: 'The schedule stops running. What it has learned and its board are deleted. Its conversation is kept, and so is who has asked the bot not to contact them.',
     confirm: 'Delete schedule',
     cancel: 'Keep it',
   },

@@ -118,7 +118,7 @@ export const schedules: Translation<typeof en> = {
   },
   delete: {
     title: 'Excluir "{{name}}"?',
-    body: 'O agendamento deixa de rodar. O que ele aprendeu, o quadro e a lista de quem não deve mais ser contatado são excluídos. A conversa dele é mantida.',
+    body: 'O agendamento deixa de rodar. O que ele aprendeu e o quadro são excluídos. A conversa dele é mantida, e também quem pediu ao bot para não ser contatado.',
     confirm: 'Excluir agendamento',
     cancel: 'Manter',
   },

@@ -1,0 +1,75 @@
+/** Who has asked not to be contacted: one answer for all that a bot does, whichever of its boards has heard it. */
+import { BOT_JOURNEY_MAX_SUPPRESSED, type BotJourneyEntity, emptyBotJourney } from '@halvek/shared/domain/bot/journey';
+import type { AppState } from '../../state/index.ts';
+import { hashJourneyKey, normalizeJourneyKey } from './keys.ts';
+import { appendEvent, withStatus } from './timeline.ts';
+
+const hashOf = (raw: string): string => hashJourneyKey(normalizeJourneyKey(raw) ?? raw);
+
+/** A person has one card, perhaps under the address of a profile, but the newsletter goes to their e-mail address. */
+const otherAddresses = ({ fields }: BotJourneyEntity): string[] =>
+  Object.values(fields).filter((value) => /^[^\s@]+@[^\s@]+$/.test(value));
+
+export class OptOuts {
+  readonly #state: Pick<AppState, 'botJourneys' | 'bots'>;
+
+  constructor(state: Pick<AppState, 'botJourneys' | 'bots'>) {
+    this.#state = state;
+  }
+
+  /** A bot that helps others also leaves alone whom they must not contact. */
+  of(botIds: readonly string[]): { size: number; has: (key: string) => boolean } {
+    const { botJourneys } = this.#state;
+    const hashes = new Set(
+      botIds.flatMap((botId) => this.#rows(botId).flatMap((id) => botJourneys.getBotJourney(id)?.suppressed ?? [])),
+    );
+    return { size: hashes.size, has: (key) => hashes.has(hashOf(key)) };
+  }
+
+  /** For what no board keeps. False when the list is full. */
+  add(botId: string, keys: readonly string[]): boolean {
+    const { botJourneys } = this.#state;
+    const row = botJourneys.getBotJourney(botId) ?? emptyBotJourney(botId, botId, Date.now());
+    const suppressed = [...new Set([...row.suppressed, ...keys.map(hashOf)])];
+    if (suppressed.length === row.suppressed.length) return true;
+    if (suppressed.length > BOT_JOURNEY_MAX_SUPPRESSED) return false;
+    botJourneys.putBotJourney({ ...row, suppressed, updatedAt: Date.now() });
+    return true;
+  }
+
+  addAddresses(entity: BotJourneyEntity): void {
+    const addresses = otherAddresses(entity);
+    if (addresses.length > 0) this.add(entity.botId, addresses);
+  }
+
+  /** The person has said that they may be contacted again. It holds on every board, as the opt-out did. */
+  lift(botId: string, hashes: ReadonlySet<string>): void {
+    const { bots, botJourneys } = this.#state;
+    if (hashes.size === 0) return;
+    const lifted = new Set(hashes);
+    for (const scheduleId of this.#rows(botId)) {
+      for (const entity of botJourneys.listBotJourneyEntities(scheduleId)) {
+        if (!hashes.has(hashOf(entity.key))) continue;
+        for (const address of otherAddresses(entity)) lifted.add(hashOf(address));
+        if (entity.status !== 'opted_out') continue;
+        const active = withStatus(entity, 'active', 'user');
+        botJourneys.putBotJourneyEntity(appendEvent(active, 0, 'status', 'status opted_out → active'));
+        bots.pushBotEvent({ type: 'journey.updated', scheduleId });
+      }
+    }
+    for (const id of this.#rows(botId)) {
+      const row = botJourneys.getBotJourney(id);
+      const suppressed = row?.suppressed.filter((hash) => !lifted.has(hash)) ?? [];
+      if (row && suppressed.length < row.suppressed.length) botJourneys.putBotJourney({ ...row, suppressed });
+    }
+  }
+
+  liftKeys(botId: string, keys: readonly string[]): void {
+    this.lift(botId, new Set(keys.map(hashOf)));
+  }
+
+  /** Its boards, and the bot's own row, which outlives them. */
+  #rows(botId: string): string[] {
+    return [botId, ...this.#state.bots.listBotSchedules(botId).map(({ id }) => id)];
+  }
+}
