@@ -1,4 +1,4 @@
-import type { BotDelegation } from '@halvek/shared/domain/bot/delegation';
+import { type BotDelegation, isUnapproved } from '@halvek/shared/domain/bot/delegation';
 import { useEffect } from 'react';
 import { useApp } from '../store/app.ts';
 import { blockedKind } from './delegation/hops.ts';
@@ -20,6 +20,7 @@ const wordsFor = (delegation: BotDelegation, t: Lookup): string | undefined => {
   if (delegation.status === 'awaiting_approval') return t('bots.a11y.approval', names);
   if (delegation.status === 'working') return t('bots.a11y.delegating', names);
   if (delegation.status === 'completed') return t('bots.a11y.answered', names);
+  if (isUnapproved(delegation)) return t('bots.delegation.unapproved.title', names);
   if (delegation.status === 'failed' || delegation.status === 'expired') return t('bots.a11y.failed', names);
   return undefined;
 };

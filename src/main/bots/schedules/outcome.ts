@@ -13,7 +13,13 @@ export const failedOutcome = ({ code, message }: { code: string; message: string
 
 export const stoppedOutcome = (): Outcome => failedOutcome({ code: 'bots/canceled', message: say('stopped') });
 
-export const scheduleOutcomeOf = ({ status, errorCode, errorMessage, toolUses }: BotRunEnding): Outcome => {
+/** `missing`: what the run had to do without. */
+export const scheduleOutcomeOf = (
+  { status, errorCode, errorMessage, toolUses }: BotRunEnding,
+  missing: string | null,
+): Outcome => {
+  if (status === 'complete' && missing)
+    return failedOutcome({ code: BOT_ERROR_CODES.NEEDS_PERMISSION, message: missing });
   // Without a tool, the bot has answered its briefing instead of doing it.
   if (status === 'complete') return { lastStatus: toolUses > 0 ? 'ok' : 'no_progress', lastError: null };
   if (status === 'canceled') return stoppedOutcome();

@@ -1,3 +1,4 @@
+import { BotDelegation } from '@halvek/shared/domain/bot/delegation';
 import { expect, test, vi } from 'vitest';
 import { BotError } from '../../state/core/errors.ts';
 import type { BotRunEnding } from '../contract.ts';
@@ -100,6 +101,25 @@ test.each<[Partial<BotRunEnding>, string, string | undefined]>([
   ends[0]!({ ...done, ...ending });
   await vi.advanceTimersByTimeAsync(0);
   expect([row().lastStatus, row().lastError?.message]).toEqual([status, message]);
+});
+
+test('a run that nobody allowed to ask another bot is not "ok", while the request is open and when it has lapsed', async () => {
+  const { scheduler, ends, state, id, row, botId } = testSchedule();
+  const rail = state.bots.createBot({ name: 'Rail' }).id;
+  const seen = [];
+  for (const [at, status] of (['awaiting_approval', 'expired', 'rejected'] as const).entries()) {
+    await scheduler.runNow(id);
+    const request = { id: status, rootMessageId: `run-${at}`, conversationId: row().conversationId, hopNumber: 1 };
+    const between = { fromBotId: botId, toBotId: rail, request: { objective: 'Find a train' }, status };
+    state.bots.upsertBotDelegation(
+      BotDelegation.parse({ ...request, ...between, createdAt: 1, updatedAt: 1, ttlMs: 1 }),
+    );
+    ends[at]!(done);
+    await vi.advanceTimersByTimeAsync(0);
+    seen.push([row().lastStatus, row().lastError?.message.slice(0, 22)]);
+  }
+  const unapproved = ['failed', 'Scout may not ask Rail'];
+  expect(seen).toEqual([unapproved, unapproved, ['ok', undefined]]); // the person's "Deny" is an answer
 });
 
 test('a busy thread skips the run; a deleted one is made anew', async () => {

@@ -27,6 +27,8 @@ type Trigger = 'schedule' | 'manual';
 interface SchedulerOptions {
   records: Bots;
   bots: Pick<BotRuns, 'send' | 'runEnding'>;
+  /** What a run had to do without, in words for the person. */
+  missingFor: (runId: string) => string | null;
   /** A firing that never became a turn. */
   recordHarnessRun: (scheduleId: string, status: 'skipped_busy' | 'failed', trigger: Trigger) => void;
 }
@@ -155,7 +157,7 @@ export class BotScheduler {
   /** Ends when the run has started, and never fails. The next run counts from now, not from the planned time. */
   async #fire(schedule: BotSchedule, trigger: Trigger): Promise<string | null> {
     const { id } = schedule;
-    const { bots, recordHarnessRun } = this.#options;
+    const { bots, recordHarnessRun, missingFor } = this.#options;
     const wasMissed = trigger === 'schedule' && Date.now() - schedule.nextRunAt! > MISSED_MS;
     this.#change(id, { lastRunAt: Date.now(), nextRunAt: nextRun(schedule) });
     try {
@@ -171,7 +173,7 @@ export class BotScheduler {
       void bots.runEnding(runId).then((ending) => {
         if (this.#awaiting.get(id) !== runId) return;
         this.#awaiting.delete(id);
-        this.#change(id, scheduleOutcomeOf(ending));
+        this.#change(id, scheduleOutcomeOf(ending, missingFor(runId)));
         if (wasMissed && hasDoneNothing(ending)) this.#tryAgain(id);
       });
       return runId;

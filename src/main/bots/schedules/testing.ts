@@ -3,6 +3,7 @@ import { onTestFinished, vi } from 'vitest';
 import { testState } from '../../state/testing.ts';
 import type { BotRunEnding, BotSendInput } from '../contract.ts';
 import { createLearning } from './learning.ts';
+import { missingFor } from './missing.ts';
 import { BotScheduler } from './scheduler.ts';
 
 export const HOUR = 3_600_000;
@@ -19,6 +20,7 @@ export const testSchedule = () => {
   const scheduler = new BotScheduler({
     records: state.bots,
     bots: { send, runEnding: () => new Promise((end) => ends.push(end)) },
+    missingFor: (runId) => missingFor(state, runId),
     recordHarnessRun: (...run) => learning.harness.recordRun(...run),
   });
   const botId = state.bots.createBot({ name: 'Scout' }).id;

@@ -5,6 +5,7 @@ import { optOutNews, optOutTool } from '../../bots/journeys/optOutTool.ts';
 import { journeyTools } from '../../bots/journeys/tools.ts';
 import { scheduleOfConversation } from '../../bots/schedules/find.ts';
 import { scheduleHandlers } from '../../bots/schedules/handlers.ts';
+import { missingFor } from '../../bots/schedules/missing.ts';
 import { BotScheduler } from '../../bots/schedules/scheduler.ts';
 import { lazy } from '../../common/lazy.ts';
 import type { AppState } from '../../state/index.ts';
@@ -15,6 +16,7 @@ export const wireSchedules = (state: AppState, bots: BotRuns) => {
   const scheduler = new BotScheduler({
     records: state.bots,
     bots,
+    missingFor: (runId) => missingFor(state, runId),
     recordHarnessRun: (...run) => void learning().then(({ harness }) => harness.recordRun(...run)),
   });
   const optOuts = new OptOuts(state);

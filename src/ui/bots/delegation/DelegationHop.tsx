@@ -1,4 +1,4 @@
-import type { BotDelegation, BotDelegationResult } from '@halvek/shared/domain/bot/delegation';
+import { type BotDelegation, type BotDelegationResult, isUnapproved } from '@halvek/shared/domain/bot/delegation';
 import { botEdgeRiskLevel } from '@halvek/shared/domain/bot/grant';
 import { defaultBotGuards } from '@halvek/shared/domain/bot/guards';
 import { ChevronDown, ChevronRight, Info } from 'lucide-react';
@@ -15,6 +15,7 @@ import { useText } from '../texts.ts';
 import { activityWords } from '../toolWords.ts';
 import { cancelHop, decideHop, openInspector, retryHop, skipHop } from './actions.ts';
 import { AllowAgain } from './AllowAgain.tsx';
+import { AllowForGood } from './AllowForGood.tsx';
 import { HopRow } from './HopRow.tsx';
 import {
   blockedKind,
@@ -244,12 +245,17 @@ function Ending({ hop, from, to, calleeExists }: NamedHopProps & { calleeExists:
     );
   }
   if (!isTrouble(hop)) return null;
+  const isUnasked = isUnapproved(hop) && calleeExists;
   const reason = failureReason(hop, calleeExists);
   return (
     <div className="row">
       <div className="grow">
-        <b className={hop.status === 'failed' ? 'error' : 'warn'}>{t('bots.delegation.failed.title', { name: to })}</b>
-        <p>{t(`bots.delegation.failed.${reason}`, { name: to })}</p>
+        <b className={hop.status === 'failed' ? 'error' : 'warn'}>
+          {isUnasked
+            ? t('bots.delegation.unapproved.title', { from, to })
+            : t('bots.delegation.failed.title', { name: to })}
+        </b>
+        {isUnasked ? <AllowForGood {...hop} /> : <p>{t(`bots.delegation.failed.${reason}`, { name: to })}</p>}
         {hop.error && (reason === 'unavailable' || reason === 'error') && (
           <p className="dim wrap-anywhere">{hop.error.message}</p>
         )}

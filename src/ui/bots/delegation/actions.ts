@@ -21,6 +21,9 @@ export const skipHop = ({ id }: BotDelegation) => hopAction('skip', evu.bots.ski
 /** Takes back a "Deny": the next request asks the person anew. */
 export const askAgain = (from: string, to: string) => hopAction('allow again', evu.bots.setGrant(from, to, 'ask'));
 
+export const allowForGood = (from: string, to: string) =>
+  hopAction('allow for good', evu.bots.setGrant(from, to, 'always'));
+
 /** `runId` may be "latest". A run that is followed beside something else is explained in its own conversation. */
 export const openInspector = (runId: string): void => {
   const { follow, view, chatConversationId } = useBots.getState();

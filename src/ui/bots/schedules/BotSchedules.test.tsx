@@ -2,7 +2,7 @@ import type { BotJourneyEntity } from '@halvek/shared/domain/bot/journey';
 import { act, cleanup, fireEvent, render, screen, waitFor, within } from '@testing-library/react';
 import { afterEach, expect, test, vi } from 'vitest';
 import { refuse, type Replies } from '../../fakeBridge/fakeBridge.ts';
-import { sampleBots } from '../../fakeBridge/sampleBots.ts';
+import { aHop, sampleBots } from '../../fakeBridge/sampleBots.ts';
 import { createSampleBridge } from '../../fakeBridge/sampleBridge.ts';
 import { aCard, aSchedule, sampleHarness } from '../../fakeBridge/schedules.ts';
 import { aLoginRequest } from '../../fakeBridge/webSessions.ts';
@@ -90,6 +90,27 @@ test('a run whose helper needs a sign-in says so, and shows the card', async () 
   });
   expect(await screen.findByText('Waiting for you')).toBeTruthy();
   expect(screen.getByText(/needs you to log in/)).toBeTruthy();
+});
+
+test('what a run was not allowed to do waits for the person after its end, and can then be allowed for good', async () => {
+  const { inputs } = show();
+  const hop = { conversationId: 'runs-of-leads', rootMessageId: 'r8', createdAt: Date.now() };
+  const patch = (status: 'awaiting_approval' | 'expired') =>
+    act(() => useApp.getState().patch({ botDelegations: [aHop('hop', { ...hop, status })] }));
+  const lastError = { code: 'bots/needs-permission', message: 'Atlas may not ask Iris' };
+  act(() => setSchedules([aSchedule('leads', { lastStatus: 'failed', lastError })]));
+  const asks = sampleBots.bots.map((bot) => ({
+    ...bot,
+    delegation: { ...bot.delegation, otherPeers: 'ask' as const },
+  }));
+  act(() => useApp.getState().patch({ bots: asks }));
+  patch('awaiting_approval');
+  expect(await screen.findByText('Waiting for you')).toBeTruthy();
+  expect(screen.getByText('Allow once')).toBeTruthy();
+  patch('expired');
+  expect(screen.getByText('Atlas may not ask Iris')).toBeTruthy();
+  await press('Always allow');
+  expect(inputs('bots:grantSet')).toEqual([{ fromBotId: 'atlas', toBotId: 'iris', mode: 'always' }]);
 });
 
 test('a new name leaves the interval as it is stored', async () => {

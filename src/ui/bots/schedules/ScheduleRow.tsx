@@ -1,12 +1,15 @@
+import { isUnapproved } from '@halvek/shared/domain/bot/delegation';
 import type { BotSchedule } from '@halvek/shared/domain/bot/schedule';
 import { Brain, MessageSquare, Pencil, Play, Radio, Route, Trash2 } from 'lucide-react';
 import { useState } from 'react';
 import { Badge, Button, Markdown, Problem, Switch, useAction, useQuery } from '../../kit/index.ts';
+import { useApp } from '../../store/app.ts';
 import { splitHarnessUpdate } from '../chat/harnessBlock.ts';
+import { AllowForGood } from '../delegation/AllowForGood.tsx';
 import { PersonsTurn } from '../delegation/PersonsTurn.tsx';
 import { useHarness } from '../harness/useHarness.ts';
 import { upsertSchedule, useBots } from '../store/bots.ts';
-import { useIsWaiting } from '../store/waits.ts';
+import { useWaits } from '../store/waits.ts';
 import { followScheduleRun, openScheduleChat } from '../store/threads.ts';
 import { useText } from '../texts.ts';
 import { everyLabel, relativeLabel } from './interval.ts';
@@ -48,7 +51,15 @@ export function ScheduleRow({ schedule, now, onOpen }: ScheduleRowProps) {
     async () => (await evu.bots.messages({ conversationId: conversationId!, limit: 1 })).messages.at(-1),
     schedule.updatedAt,
   ).data;
-  const isHeldUp = useIsWaiting((wait) => wait.runId === runId);
+  // The run may have ended without what it had asked the person for.
+  const wait = useWaits().find((one) =>
+    runId ? one.runId === runId : conversationId !== null && one.chats.includes(conversationId),
+  );
+  const isHeldUp = wait !== undefined;
+  const cardsOf = runId ?? wait?.runId;
+  const unapproved = useApp(({ botDelegations }) => botDelegations).filter(
+    (hop) => hop.conversationId === conversationId && hop.createdAt >= (lastRunAt ?? 0) && isUnapproved(hop),
+  );
   const result = isHeldUp ? 'waiting' : runId ? 'running' : lastStatus;
 
   return (
@@ -92,8 +103,9 @@ export function ScheduleRow({ schedule, now, onOpen }: ScheduleRowProps) {
           <Markdown text={splitHarnessUpdate(lastWords.text).text} size="chat" />
         </div>
       )}
-      {runId && <PersonsTurn runId={runId} />}
+      {cardsOf && <PersonsTurn runId={cardsOf} />}
       {result === 'failed' && <Problem>{schedule.lastError?.message}</Problem>}
+      {result === 'failed' && unapproved.map((hop) => <AllowForGood key={hop.id} {...hop} />)}
       {result === 'no_progress' && <p className="warn">{t('bots.schedules.status.noProgressHint')}</p>}
       {error !== null && <Problem>{error || t('bots.schedules.runNow.failed')}</Problem>}
       {(notice === 'busy' || (notice && runId)) && (

@@ -38,7 +38,7 @@ const findWaits = ({ webLoginRequests, botDelegations, activeRuns }: Sources) =>
         !(conversationId in activeRuns || Object.values(activeRuns).includes(rootMessageId)),
     )
     .map(({ id, rootMessageId: runId, createdAt, chain }) => {
-      return { kind: 'question' as const, id, runId, chats: [], createdAt, botIds: chain }; // a message answers it
+      return { kind: 'question' as const, id, runId, chats: [] as string[], createdAt, botIds: chain }; // a message answers it
     }),
 ];
 

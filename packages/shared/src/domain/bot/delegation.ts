@@ -94,6 +94,14 @@ export const BotDelegation = z.object({
 });
 export type BotDelegation = z.infer<typeof BotDelegation>;
 
+/** Nobody has answered the request for the user's OK, so the callee was never asked. */
+export const isUnapproved = ({
+  status,
+  startedAt,
+  calleeConversationId,
+}: Pick<BotDelegation, 'calleeConversationId' | 'startedAt' | 'status'>): boolean =>
+  status === 'expired' && startedAt === null && calleeConversationId === null;
+
 const REFUSED_AT_CREATION = new Set([
   'bots/cycle',
   'bots/depth-limit',

@@ -51,6 +51,7 @@ export const BOT_ERROR_CODES = {
   RUNTIME_UNAVAILABLE: 'bots/runtime-unavailable', // also for a failure without a code of its own
   RATE_LIMITED: 'bots/rate-limited',
   SKIPPED: 'bots/skipped', // apart from CANCELED: it tells the calling bot to answer without this peer
+  NEEDS_PERMISSION: 'bots/needs-permission', // a run had to do without something, as nobody was there to allow it
   BUSY: 'bots/busy',
   SCHEDULE_INVALID: 'bots/schedule-invalid',
   JOURNEY_INVALID: 'bots/journey-invalid',

@@ -355,6 +355,11 @@ export const bots = {
     rejected: {
       title: 'You declined {{from}} → {{to}}',
     },
+    unapproved: {
+      title: '{{from}} was not allowed to ask {{to}}',
+      body: 'Nobody answered the request for your OK, so {{to}} was never asked. {{from}} can also ask while you are away once you allow it for good.',
+      allowed: '{{from}} may now ask {{to}} at any time.',
+    },
     inputRequired: {
       asks: '{{name}} asks: {{question}}',
       replied: '{{name}} replied: {{answer}}',

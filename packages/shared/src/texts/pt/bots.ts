@@ -357,6 +357,11 @@ export const bots: Translation<typeof en> = {
     rejected: {
       title: 'Você recusou {{from}} → {{to}}',
     },
+    unapproved: {
+      title: '{{from}} não tinha permissão para pedir ajuda a {{to}}',
+      body: 'Ninguém respondeu ao pedido do seu OK, então {{to}} nem chegou a ser consultado. {{from}} também poderá pedir enquanto você estiver fora se você permitir sempre.',
+      allowed: '{{from}} agora pode pedir ajuda a {{to}} a qualquer momento.',
+    },
     inputRequired: {
       asks: '{{name}} pergunta: {{question}}',
       replied: '{{name}} respondeu: {{answer}}',
