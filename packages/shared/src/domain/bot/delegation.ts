@@ -94,13 +94,14 @@ export const BotDelegation = z.object({
 });
 export type BotDelegation = z.infer<typeof BotDelegation>;
 
-/** Nobody has answered the request for the user's OK, so the callee was never asked. */
+/** Nobody has answered the request for the user's OK, perhaps until the app ended: the callee was never asked. */
 export const isUnapproved = ({
   status,
+  error,
   startedAt,
   calleeConversationId,
-}: Pick<BotDelegation, 'calleeConversationId' | 'startedAt' | 'status'>): boolean =>
-  status === 'expired' && startedAt === null && calleeConversationId === null;
+}: Pick<BotDelegation, 'calleeConversationId' | 'error' | 'startedAt' | 'status'>): boolean =>
+  (status === 'expired' || error?.code === 'bots/interrupted') && startedAt === null && calleeConversationId === null;
 
 const REFUSED_AT_CREATION = new Set([
   'bots/cycle',
