@@ -59,6 +59,12 @@ const IMAGES_OFF = [
   '- You may still describe the picture in words.',
 ];
 
+const SEARCH_OFF = [
+  'Searching the web is switched OFF for you: you cannot look anything up on public pages.',
+  '- When a request needs that and no other bot can do it for you, say exactly that and tell the person how to turn it on: edit this bot → "Advanced" → "Can search the web" (in Portuguese the same screen reads "Avançado" → "Pode pesquisar na web"). Once it is on, their next message can ask again.',
+  '- Never answer from memory as if you had looked it up.',
+];
+
 const DESKTOP = [
   'You can operate this computer\'s applications with the computer_* tools of the "evu-desktop" server, because the person switched it on.',
   '- Start with computer_status, once.',
@@ -84,8 +90,12 @@ const ATTACHMENTS = [
   '- An image id stays valid for the whole conversation and can be reused with any tool that takes an `imageId`. Never ask for or mention a file path.',
 ];
 
-/** `surface`: which of these servers the bot has got. */
-export const botSystemPrompt = (bot: Bot, guards: BotGuards, surface: { web: boolean; desktop: boolean }): string => {
+/** `surface`: whether its CLI can search the web, and which of these servers it has got. */
+export const botSystemPrompt = (
+  bot: Bot,
+  guards: BotGuards,
+  surface: { search: boolean; web: boolean; desktop: boolean },
+): string => {
   const persona = bot.persona.trim();
   const sections = [
     identity(bot),
@@ -93,6 +103,7 @@ export const botSystemPrompt = (bot: Bot, guards: BotGuards, surface: { web: boo
     bot.delegation.canDelegate ? asCaller(bot, guards) : ALONE,
     bot.delegation.delegable && AS_CALLEE,
     bot.tools.canGenerateImages ? IMAGES_ON : IMAGES_OFF,
+    !surface.search && SEARCH_OFF,
     surface.desktop && DESKTOP,
     surface.web && WEB,
     ATTACHMENTS,

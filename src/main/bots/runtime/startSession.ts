@@ -44,7 +44,11 @@ export const sessionStarter = ({ state, toolSurface, botsServer, seams }: Starte
     const { model, adapter } = await chooseCli(bot.model);
     const { allowed, denied, servers: extra } = toolSurface(bot);
     const servers = botMcpServers({ bots: botsServer(bot), extra });
-    const has = { web: BOT_MCP_SERVERS.web in extra, desktop: BOT_MCP_SERVERS.desktop in extra };
+    const has = {
+      search: bot.tools.web || !denied.includes('WebSearch'),
+      web: BOT_MCP_SERVERS.web in extra,
+      desktop: BOT_MCP_SERVERS.desktop in extra,
+    };
     const cwd = await createConfigDir(`evu-bot-${bot.id.replace(/[^a-z\d-]/gi, '').slice(0, 12)}-`);
     try {
       await attachSkills(bot, cwd);
