@@ -4,7 +4,7 @@ import { text } from '@halvek/shared/schema';
 import { z } from 'zod';
 import { defineTool, fail, type ToolDefinition } from '../../mcp/tool.ts';
 import type { BotRuns, BotTurnContext, TurnNews } from '../contract.ts';
-import type { OptOuts } from './optOuts.ts';
+import { asKey, type OptOuts } from './optOuts.ts';
 
 /** For every turn of a bot whom somebody has asked not to contact them: also a chat or a newsletter, which have no board. */
 export const optOutNews = (optOuts: OptOuts, { chain }: BotTurnContext): TurnNews[] =>
@@ -40,7 +40,8 @@ export const optOutTool = (optOuts: OptOuts, bots: Pick<BotRuns, 'activeRuns' | 
     }),
     callers: 'bot',
     bot: true,
-    handler({ keys, change }, { botId }) {
+    handler({ keys: given, change }, { botId }) {
+      const keys = given.map(asKey);
       const turn = botId === null ? null : bots.liveTurn(botId);
       if (!turn) return fail(BOT_ERROR_CODES.UNAVAILABLE, 'This bot has no live turn. Do not retry.');
       const { chain, runId, delegationId } = turn;
@@ -57,7 +58,7 @@ export const optOutTool = (optOuts: OptOuts, bots: Pick<BotRuns, 'activeRuns' | 
           );
       }
       const known = optOuts.of(chain);
-      const optedOut = keys.filter((key) => known.has(key));
+      const optedOut = given.filter((key) => known.has(asKey(key)));
       const hint = change !== 'add' && optedOut.length > 0 && (userIsHere ? ASK_FIRST : LEAVE_OUT);
       return { ok: true, optedOut, ...(hint && { hint }) };
     },

@@ -4,11 +4,14 @@ import type { AppState } from '../../state/index.ts';
 import { hashJourneyKey, normalizeJourneyKey } from './keys.ts';
 import { appendEvent, withStatus } from './timeline.ts';
 
-const hashOf = (raw: string): string => hashJourneyKey(normalizeJourneyKey(raw) ?? raw);
+/** As boards store it. Never twice on the same text: that may cut off more of an address. */
+export const asKey = (raw: string): string => normalizeJourneyKey(raw) ?? raw;
 
 /** A person has one card, perhaps under the address of a profile, but the newsletter goes to their e-mail address. */
 const otherAddresses = ({ fields }: BotJourneyEntity): string[] =>
-  Object.values(fields).filter((value) => /^[^\s@]+@[^\s@]+$/.test(value));
+  Object.values(fields)
+    .filter((value) => /^[^\s@]+@[^\s@]+$/.test(value))
+    .map(asKey);
 
 export class OptOuts {
   readonly #state: Pick<AppState, 'botJourneys' | 'bots'>;
@@ -23,17 +26,19 @@ export class OptOuts {
     const hashes = new Set(
       botIds.flatMap((botId) => this.#rows(botId).flatMap((id) => botJourneys.getBotJourney(id)?.suppressed ?? [])),
     );
-    return { size: hashes.size, has: (key) => hashes.has(hashOf(key)) };
+    return { size: hashes.size, has: (key) => hashes.has(hashJourneyKey(key)) };
   }
 
   /** For what no board keeps. False when the list is full. */
   add(botId: string, keys: readonly string[]): boolean {
-    const { botJourneys } = this.#state;
+    const { bots, botJourneys } = this.#state;
     const row = botJourneys.getBotJourney(botId) ?? emptyBotJourney(botId, botId, Date.now());
-    const suppressed = [...new Set([...row.suppressed, ...keys.map(hashOf)])];
+    const suppressed = [...new Set([...row.suppressed, ...keys.map(hashJourneyKey)])];
     if (suppressed.length === row.suppressed.length) return true;
     if (suppressed.length > BOT_JOURNEY_MAX_SUPPRESSED) return false;
     botJourneys.putBotJourney({ ...row, suppressed, updatedAt: Date.now() });
+    for (const { id: scheduleId } of bots.listBotSchedules(botId))
+      bots.pushBotEvent({ type: 'journey.updated', scheduleId });
     return true;
   }
 
@@ -49,8 +54,8 @@ export class OptOuts {
     const lifted = new Set(hashes);
     for (const scheduleId of this.#rows(botId)) {
       for (const entity of botJourneys.listBotJourneyEntities(scheduleId)) {
-        if (!hashes.has(hashOf(entity.key))) continue;
-        for (const address of otherAddresses(entity)) lifted.add(hashOf(address));
+        if (!hashes.has(hashJourneyKey(entity.key))) continue;
+        for (const address of otherAddresses(entity)) lifted.add(hashJourneyKey(address));
         if (entity.status !== 'opted_out') continue;
         const active = withStatus(entity, 'active', 'user');
         botJourneys.putBotJourneyEntity(appendEvent(active, 0, 'status', 'status opted_out → active'));
@@ -65,7 +70,7 @@ export class OptOuts {
   }
 
   liftKeys(botId: string, keys: readonly string[]): void {
-    this.lift(botId, new Set(keys.map(hashOf)));
+    this.lift(botId, new Set(keys.map(hashJourneyKey)));
   }
 
   /** Its boards, and the bot's own row, which outlives them. */
