@@ -26,16 +26,18 @@ export const asTheirs = (before: Entity, after: Entity): Entity => {
   return { ...after, corrections: { ...before.corrections, ...Object.fromEntries(changes) } };
 };
 
-/** To the person's notes a bot may add. */
-const hasTheirs = (name: string, value: string, theirs: string) =>
-  name === 'notes' && theirs ? value.includes(theirs) : value === theirs;
+/** To the person's notes a bot may add; where they have emptied them, anything but the old ones. */
+const hasTheirs = (value: string, { name, from, to }: { name: string; from: string; to: string }) => {
+  if (name !== 'notes') return value === to;
+  return to ? value.includes(to) : !value.includes(from);
+};
 
 /** What the card still has of the person's words. */
 export const theirWords = (entity: Entity) => {
   const values = valuesOf(entity);
   return Object.entries(entity.corrections)
-    .filter(([name, { to }]) => hasTheirs(name, own(values, name) ?? '', to))
-    .map(([name, correction]) => ({ name, ...correction }));
+    .map(([name, correction]) => ({ name, ...correction }))
+    .filter((correction) => hasTheirs(own(values, correction.name) ?? '', correction));
 };
 
 /** When the person has ended this status, if a bot must not set it again for the old reason. */
@@ -46,9 +48,9 @@ export const endedByPerson = ({ corrections }: Entity, status: Entity['status'])
 
 /** Splits a bot's change: `spared` is the card with it, but for the person's words that it would drop. */
 export const spareTheirs = (before: Entity, after: Entity) => {
-  const theirs = new Map(theirWords(before).map(({ name, to }) => [name, to]));
-  const dropped = changesOf(before, after).filter(
-    ({ name, to }) => name !== 'status' && theirs.has(name) && !hasTheirs(name, to, theirs.get(name)!),
+  const theirs = theirWords(before).filter(({ name }) => name !== 'status');
+  const dropped = changesOf(before, after).filter(({ name, to }) =>
+    theirs.some((correction) => correction.name === name && !hasTheirs(to, correction)),
   );
   const values = { ...valuesOf(after), ...Object.fromEntries(dropped.map(({ name, from }) => [name, from])) };
   const fields = Object.entries(values).flatMap(([name, value]) =>

@@ -245,6 +245,10 @@ test('what the person has written on a card stays, until they or something newer
     outcome: 'her mail of 3 January',
   });
 
+  forPerson.updateEntity(id, card('ana').id, { notes: '' });
+  const notes = async (text: string) => (await call('update', { key: 'ana', notes: text }), card('ana').notes);
+  expect([await notes('By mail. Has three shops'), await notes('Sells shoes')]).toEqual(['', 'Sells shoes']);
+
   // A status that they have ended.
   await call('update', { key: 'ana', status: 'lost' });
   forPerson.updateEntity(id, card('ana').id, { status: 'active' });
