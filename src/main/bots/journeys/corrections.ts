@@ -26,10 +26,10 @@ export const asTheirs = (before: Entity, after: Entity): Entity => {
   return { ...after, corrections: { ...before.corrections, ...Object.fromEntries(changes) } };
 };
 
-/** To the person's notes a bot may add; where they have emptied them, anything but the old ones. */
+/** To the person's notes a bot may add; what they have emptied, it may fill with anything but the old. */
 const hasTheirs = (value: string, { name, from, to }: { name: string; from: string; to: string }) => {
-  if (name !== 'notes') return value === to;
-  return to ? value.includes(to) : !value.includes(from);
+  const has = (text: string) => (name === 'notes' ? value.includes(text) : value === text);
+  return to ? has(to) : !has(from);
 };
 
 /** What the card still has of the person's words. */

@@ -145,6 +145,22 @@ test('who has opted out stays out, until the person takes that back', async () =
   expect((await track('bo')).created).toBe(true);
 });
 
+test('who is only named on the card of somebody who has opted out, or may be contacted again, is not meant', async () => {
+  const { track, card, forPerson, id, state, botId } = await setUp();
+  await track('bo@site.com', { fields: { role: 'rita@us.com' } });
+  await track('site.com/ana', { fields: { role: 'bo@site.com' } });
+  await track('site.com/carl', { fields: { role: 'rita@us.com' } });
+  const setStatus = (key: string, status: 'opted_out' | 'active') =>
+    forPerson.updateEntity(id, card(key).id, { status });
+  const optedOut = () => ['bo@site.com', 'rita@us.com'].filter((key) => new OptOuts(state).of([botId]).has(key));
+  setStatus('site.com/ana', 'opted_out');
+  setStatus('site.com/carl', 'opted_out');
+  expect(optedOut()).toEqual([]);
+  setStatus('bo@site.com', 'opted_out');
+  setStatus('site.com/ana', 'active');
+  expect(optedOut()).toEqual(['bo@site.com']);
+});
+
 test('an opt-out holds on every board of the bot, in its chats and for its helpers, also without its schedule', async () => {
   const { call, nextRun, track, card, forPerson, id, state, scheduler, input, turn, begin } = await setUp();
   const playbook = { stages: [{ name: 'Write' }, { name: 'Done' }], fields: [] };
@@ -248,6 +264,10 @@ test('what the person has written on a card stays, until they or something newer
   forPerson.updateEntity(id, card('ana').id, { notes: '' });
   const notes = async (text: string) => (await call('update', { key: 'ana', notes: text }), card('ana').notes);
   expect([await notes('By mail. Has three shops'), await notes('Sells shoes')]).toEqual(['', 'Sells shoes']);
+
+  forPerson.updateEntity(id, card('ana').id, { fields: { role: '' } });
+  const role = async (value: string) => (await call('update', { key: 'ana', fields: { role: value } }), card('ana').fields);
+  expect([await role('Owner'), await role('Partner')]).toEqual([{}, { role: 'Partner' }]);
 
   // A status that they have ended.
   await call('update', { key: 'ana', status: 'lost' });

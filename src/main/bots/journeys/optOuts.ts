@@ -7,11 +7,20 @@ import { appendEvent, withStatus } from './timeline.ts';
 /** As boards store it. Never twice on the same text: that may cut off more of an address. */
 export const asKey = (raw: string): string => normalizeJourneyKey(raw) ?? raw;
 
-/** A person has one card, perhaps under the address of a profile, but the newsletter goes to their e-mail address. */
-const otherAddresses = ({ fields }: BotJourneyEntity): string[] =>
+const mailAddresses = ({ fields }: BotJourneyEntity): string[] =>
   Object.values(fields)
     .filter((value) => /^[^\s@]+@[^\s@]+$/.test(value))
     .map(asKey);
+
+/**
+ * A person has one card on a board, perhaps under the address of a profile, but the newsletter goes to their e-mail
+ * address. One that other cards have too is not theirs: it is who recommended them, or the colleague who looks after them.
+ */
+const otherAddresses = (entity: BotJourneyEntity, board: readonly BotJourneyEntity[]): string[] => {
+  const others = board.filter(({ id }) => id !== entity.id);
+  const taken = new Set(others.flatMap((other) => [other.key, ...mailAddresses(other)]));
+  return mailAddresses(entity).filter((address) => !taken.has(address));
+};
 
 export class OptOuts {
   readonly #state: Pick<AppState, 'botJourneys' | 'bots'>;
@@ -43,7 +52,7 @@ export class OptOuts {
   }
 
   addAddresses(entity: BotJourneyEntity): void {
-    const addresses = otherAddresses(entity);
+    const addresses = otherAddresses(entity, this.#state.botJourneys.listBotJourneyEntities(entity.scheduleId));
     if (addresses.length > 0) this.add(entity.botId, addresses);
   }
 
@@ -53,9 +62,10 @@ export class OptOuts {
     if (hashes.size === 0) return;
     const lifted = new Set(hashes);
     for (const scheduleId of this.#rows(botId)) {
-      for (const entity of botJourneys.listBotJourneyEntities(scheduleId)) {
+      const board = botJourneys.listBotJourneyEntities(scheduleId);
+      for (const entity of board) {
         if (!hashes.has(hashJourneyKey(entity.key))) continue;
-        for (const address of otherAddresses(entity)) lifted.add(hashJourneyKey(address));
+        for (const address of otherAddresses(entity, board)) lifted.add(hashJourneyKey(address));
         if (entity.status !== 'opted_out') continue;
         const active = withStatus(entity, 'active', 'user');
         botJourneys.putBotJourneyEntity(appendEvent(active, 0, 'status', 'status opted_out → active'));
