@@ -29,7 +29,7 @@ const HOW_TO_WRITE = [
 
 /** Only while the person is there. */
 const FROM_THE_USER =
-  'The user is here now. Where they tell you something or correct a note, put "told":true into that entry of "add" or "update": it is then theirs, and later runs leave it as it is. Their own notes you may change in this way too, and remove, but only as they ask.';
+  'The user is here now. Where they tell you something or correct a note, put "told":true into that entry of "add" or "update": it is then theirs, and later runs leave it as it is. Where they take a note back, name it in "remove" as {"id":"...","told":true}. Their own notes you may change and remove only so.';
 
 const rankFacts = (facts: readonly BotHarnessFact[]) =>
   facts.toSorted(

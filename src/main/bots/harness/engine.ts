@@ -42,7 +42,7 @@ export class HarnessEngine implements TurnHook {
   /** By run. */
   readonly #pending = new Map<
     string,
-    { scheduleId: string } & Pick<BotHarnessRun, 'runNumber' | 'trigger' | 'injectedFacts'>
+    { scheduleId: string; begunAt: string } & Pick<BotHarnessRun, 'runNumber' | 'trigger' | 'injectedFacts'>
   >();
 
   constructor(state: State, numbers: RunNumbers) {
@@ -104,7 +104,7 @@ export class HarnessEngine implements TurnHook {
       }
       const { text, injected } = compileHarnessBlock(harness, trigger === 'chat');
       const runNumber = this.#numbers.of(scheduleId, runId);
-      this.#pending.set(runId, { scheduleId, runNumber, trigger, injectedFacts: injected });
+      this.#pending.set(runId, { scheduleId, begunAt: now(), runNumber, trigger, injectedFacts: injected });
       this.#save({ ...harness, lastInjected: text });
       return text;
     } catch (error) {
@@ -120,8 +120,8 @@ export class HarnessEngine implements TurnHook {
     if (!turn || !this.#state.bots.getBotSchedule(turn.scheduleId)) return;
     try {
       const harness = this.get(turn.scheduleId); // anew: the person may have pinned or added a note meanwhile
-      const { runNumber, trigger } = turn;
-      const run = { runNumber, now: now(), personWasThere: trigger === 'chat' };
+      const { runNumber, begunAt, trigger } = turn;
+      const run = { runNumber, begunAt, now: now(), personWasThere: trigger === 'chat' };
       const update = parseHarnessUpdate(status === 'ok' ? text : '');
       const { counts, ...notes } = applyHarnessUpdate(harness, update, run);
       this.#record({ ...harness, ...notes }, { ...turn, ...counts, status, at: run.now });

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { testSchedule } from '../schedules/testing.ts';
 
 const block = (update: object) => `<harness_update>${JSON.stringify(update)}</harness_update>`;
@@ -66,7 +66,7 @@ test('what the person has corrected or removed, no run writes back; a newer fact
 });
 
 test('what the person tells the bot is theirs, and only while they are there can the bot change it', () => {
-  const { run, begin } = setUp();
+  const { harness, id, run, begin, end } = setUp();
   const tell = (text: string, id?: string) =>
     block(id ? { update: [{ id, text, told: true }] } : { add: [{ kind: 'data', text, told: true }] });
   expect(run(tell('Alone')).facts).toMatchObject([{ origin: 'bot' }]);
@@ -75,6 +75,19 @@ test('what the person tells the bot is theirs, and only while they are there can
   expect(run(tell('Ana lives in Porto', fact.id)).facts[1]).toEqual(fact);
   expect(run(tell('Ana lives in Faro', fact.id), 'chat').facts[1]).toMatchObject({ text: 'Ana lives in Faro' });
   expect(run(block({ add: adds('Ana lives in Braga') })).facts).toHaveLength(2);
+
+  // Also in the chat, the bot tidies up notes of its own, and may read the same again.
+  const remove = (id: string, told: boolean) => block({ remove: [told ? { id, told } : id] });
+  const [own, theirs] = run('').facts;
+  expect(run(remove(own!.id, false) + remove(theirs!.id, false), 'chat').facts).toHaveLength(2);
+  run(remove(own!.id, false), 'chat');
+  expect(run(block({ add: adds('Alone') })).facts).toHaveLength(2);
+  begin('chat');
+  vi.advanceTimersByTime(1);
+  harness.updateFact(id, theirs!.id, { text: 'Ana lives in Lagos' });
+  expect(end(remove(theirs!.id, true)).facts).toHaveLength(2); // they have written it meanwhile
+  expect(run(remove(theirs!.id, true), 'chat').facts).toHaveLength(1);
+  expect(run(block({ add: adds('Ana lives in Lagos') })).facts).toHaveLength(1);
   expect([begin('chat'), begin()].map((given) => given!.includes('The user is here now'))).toEqual([true, false]);
 });
 

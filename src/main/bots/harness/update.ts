@@ -37,6 +37,7 @@ const Addition = z.object({ kind: BotHarnessFactKind, text: FactText, told });
 const Rewrite = z
   .object({ id: z.string(), kind: BotHarnessFactKind.optional(), text: FactText.optional(), told })
   .refine(({ kind, text }) => kind !== undefined || text !== undefined);
+const Removal = z.union([z.string().transform((id) => ({ id, told: false })), z.object({ id: z.string(), told })]);
 
 /** The content of the reply's last block; undefined without one, null when it is no object. */
 const lastBlock = (reply: string): Record<string, unknown> | null | undefined => {
@@ -70,7 +71,7 @@ export const parseHarnessUpdate = (reply: string) => {
     add: list('add', Addition),
     update: list('update', Rewrite),
     confirm: list('confirm', z.string()),
-    remove: list('remove', z.string()),
+    remove: list('remove', Removal),
   };
   return { ...operations, rejected };
 };
@@ -101,7 +102,7 @@ export const newFact = (
 export const applyHarnessUpdate = (
   harness: BotHarness,
   update: ReturnType<typeof parseHarnessUpdate>,
-  run: { runNumber: number; now: string; personWasThere: boolean },
+  run: { runNumber: number; begunAt: string; now: string; personWasThere: boolean },
 ) => {
   const facts = new Map(harness.facts.map((fact) => [fact.id, fact]));
   const counts = { ...NO_CHANGES, rejected: update.rejected };
@@ -111,9 +112,11 @@ export const applyHarnessUpdate = (
     facts.set(fact.id, { ...fact, ...fields, updatedAt: run.now });
   let { takenBack } = harness;
   const isTakenBack = (text: string) => takenBack.some((other) => isSameText(other, text));
+  /** What they have written since the run began, the bot does not know yet. */
+  const isKnown = ({ createdAt, writtenAt = createdAt }: BotHarnessFact) => writtenAt <= run.begunAt;
   /** `isTheirWish`: the person, who is there, has asked for the change. */
   const changeable = (id: string, isTheirWish: boolean) =>
-    [facts.get(id)].find((fact) => fact && (isBots(fact) || (isTheirWish && !fact.pinned)));
+    [facts.get(id)].find((fact) => fact && (isBots(fact) || (isTheirWish && !fact.pinned && isKnown(fact))));
   /** Who wrote the text: the bot says so of what the person has told it. */
   const author = (isTold: boolean | undefined) =>
     isTold && run.personWasThere ? ({ origin: 'user', writtenAt: run.now } as const) : ({ origin: 'bot' } as const);
@@ -152,9 +155,10 @@ export const applyHarnessUpdate = (
     counts[fact ? 'updated' : 'rejected']++;
   }
   for (const id of update.confirm) confirm(facts.get(id));
-  for (const id of update.remove) {
-    const fact = changeable(id, run.personWasThere);
-    if (remove(fact) && run.personWasThere) takenBack = takeBack(takenBack, fact!.text);
+  for (const { id, told: isTold } of update.remove) {
+    const isTheirs = author(isTold).origin === 'user';
+    const fact = changeable(id, isTheirs);
+    if (remove(fact) && isTheirs) takenBack = takeBack(takenBack, fact!.text);
   }
   return { facts: [...facts.values()], takenBack, counts };
 };

@@ -266,7 +266,10 @@ test('what the person has written on a card stays, until they or something newer
   expect([await notes('By mail. Has three shops'), await notes('Sells shoes')]).toEqual(['', 'Sells shoes']);
 
   forPerson.updateEntity(id, card('ana').id, { fields: { role: '' } });
-  const role = async (value: string) => (await call('update', { key: 'ana', fields: { role: value } }), card('ana').fields);
+  const role = async (value: string) => (
+    await call('update', { key: 'ana', fields: { role: value } }),
+    card('ana').fields
+  );
   expect([await role('Owner'), await role('Partner')]).toEqual([{}, { role: 'Partner' }]);
 
   // A status that they have ended.
