@@ -109,7 +109,7 @@ test('a run that nobody allowed to ask another bot is not "ok", while the reques
   const seen = [];
   for (const [at, status] of (['awaiting_approval', 'expired', 'rejected'] as const).entries()) {
     await scheduler.runNow(id);
-    const request = { id: status, rootMessageId: `run-${at}`, conversationId: row().conversationId, hopNumber: 1 };
+    const request = { id: 'hop', rootMessageId: `run-${at}`, conversationId: row().conversationId, hopNumber: 1 };
     const between = { fromBotId: botId, toBotId: rail, request: { objective: 'Find a train' }, status };
     state.bots.upsertBotDelegation(
       BotDelegation.parse({ ...request, ...between, createdAt: 1, updatedAt: 1, ttlMs: 1 }),
@@ -120,6 +120,23 @@ test('a run that nobody allowed to ask another bot is not "ok", while the reques
   }
   const unapproved = ['failed', 'Scout may not ask Rail'];
   expect(seen).toEqual([unapproved, unapproved, ['ok', undefined]]); // the person's "Deny" is an answer
+});
+
+test('a sign-in that nobody has answered is missing in the next run too, which does not ask again', async () => {
+  const { scheduler, ends, state, id, row, botId, conversationId } = testSchedule();
+  const accountId = state.web.createWebAccount({ label: 'Shop', site: 'https://shop.com' }, { kind: 'user' }).id;
+  const ask = { accountId, botId, conversationId, runId: 'run-0' };
+  const request = state.web.createWebLoginRequest(ask);
+  const seen = [];
+  for (const status of ['pending', 'pending', 'canceled'] as const) {
+    state.web.updateWebLoginRequest(request.id, { status });
+    await scheduler.runNow(id);
+    ends.at(-1)!(done);
+    await vi.advanceTimersByTimeAsync(0);
+    seen.push(row().lastError?.message.slice(0, 36));
+  }
+  const signIn = 'Scout needed you to sign in to Shop,';
+  expect(seen).toEqual([signIn, signIn, undefined]);
 });
 
 test('a busy thread skips the run; a deleted one is made anew', async () => {

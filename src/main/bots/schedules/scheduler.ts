@@ -28,7 +28,7 @@ interface SchedulerOptions {
   records: Bots;
   bots: Pick<BotRuns, 'send' | 'runEnding'>;
   /** What a run had to do without, in words for the person. */
-  missingFor: (runId: string) => string | null;
+  missingFor: (runId: string, conversationId: string) => string | null;
   /** A firing that never became a turn. */
   recordHarnessRun: (scheduleId: string, status: 'skipped_busy' | 'failed', trigger: Trigger) => void;
 }
@@ -161,11 +161,8 @@ export class BotScheduler {
     const wasMissed = trigger === 'schedule' && Date.now() - schedule.nextRunAt! > MISSED_MS;
     this.#change(id, { lastRunAt: Date.now(), nextRunAt: nextRun(schedule) });
     try {
-      const { runId } = await bots.send({
-        conversationId: this.#conversationOf(schedule),
-        text: schedule.briefing,
-        trigger,
-      });
+      const conversationId = this.#conversationOf(schedule);
+      const { runId } = await bots.send({ conversationId, text: schedule.briefing, trigger });
       const runCount = (this.#records.getBotSchedule(id)?.runCount ?? 0) + 1;
       // Nobody could say so after a kill. Until the run ends, it shows as running.
       this.#change(id, { runCount, lastStatus: 'interrupted', lastError: null });
@@ -173,7 +170,7 @@ export class BotScheduler {
       void bots.runEnding(runId).then((ending) => {
         if (this.#awaiting.get(id) !== runId) return;
         this.#awaiting.delete(id);
-        this.#change(id, scheduleOutcomeOf(ending, missingFor(runId)));
+        this.#change(id, scheduleOutcomeOf(ending, missingFor(runId, conversationId)));
         if (wasMissed && hasDoneNothing(ending)) this.#tryAgain(id);
       });
       return runId;

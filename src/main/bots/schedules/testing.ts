@@ -20,7 +20,7 @@ export const testSchedule = () => {
   const scheduler = new BotScheduler({
     records: state.bots,
     bots: { send, runEnding: () => new Promise((end) => ends.push(end)) },
-    missingFor: (runId) => missingFor(state, runId),
+    missingFor: (...run) => missingFor(state, ...run),
     recordHarnessRun: (...run) => learning.harness.recordRun(...run),
   });
   const botId = state.bots.createBot({ name: 'Scout' }).id;

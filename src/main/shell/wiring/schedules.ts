@@ -16,7 +16,7 @@ export const wireSchedules = (state: AppState, bots: BotRuns) => {
   const scheduler = new BotScheduler({
     records: state.bots,
     bots,
-    missingFor: (runId) => missingFor(state, runId),
+    missingFor: (...run) => missingFor(state, ...run),
     recordHarnessRun: (...run) => void learning().then(({ harness }) => harness.recordRun(...run)),
   });
   const optOuts = new OptOuts(state);
