@@ -142,6 +142,21 @@ export class HarnessEngine implements TurnHook {
     }
   }
 
+  /** Its turn has ended well, but the schedule knows what it lacked. It never fails. */
+  correctRun(scheduleId: string, status: BotHarnessRun['status']): void {
+    try {
+      const schedule = this.#state.bots.getBotSchedule(scheduleId);
+      if (!schedule) return;
+      const harness = this.get(scheduleId);
+      const at = harness.runs.findLastIndex((run) => run.trigger !== 'chat' && run.status === 'ok');
+      const run = harness.runs[at];
+      if (!run || Date.parse(run.at) < (schedule.lastRunAt ?? 0)) return; // learning was off
+      this.#save({ ...harness, runs: harness.runs.with(at, { ...run, status }) });
+    } catch (error) {
+      console.error('[bots] harness run could not be corrected:', error);
+    }
+  }
+
   #find(scheduleId: string, factId: string) {
     const harness = this.get(scheduleId);
     const at = harness.facts.findIndex(({ id }) => id === factId);

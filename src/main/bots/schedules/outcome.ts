@@ -1,10 +1,11 @@
 import { clampBotErrorMessage } from '@halvek/shared/domain/bot/bot';
 import { BOT_ERROR_CODES } from '@halvek/shared/domain/bot/guards';
+import type { BotHarnessRunStatus } from '@halvek/shared/domain/bot/harness';
 import type { BotSchedule } from '@halvek/shared/domain/bot/schedule';
 import type { BotRunEnding } from '../contract.ts';
 import { say } from './texts.ts';
 
-export type Outcome = Pick<BotSchedule, 'lastStatus' | 'lastError'>;
+export type Outcome = Pick<BotSchedule, 'lastError'> & { lastStatus: BotHarnessRunStatus };
 
 export const failedOutcome = ({ code, message }: { code: string; message: string }): Outcome => ({
   lastStatus: 'failed',

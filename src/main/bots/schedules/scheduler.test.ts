@@ -96,11 +96,14 @@ test.each<[Partial<BotRunEnding>, string, string | undefined]>([
   [{ status: 'canceled' }, 'failed', 'The run was stopped.'],
   [{ status: 'error', errorMessage: 'Not logged in' }, 'failed', 'Not logged in'],
 ])('a run that ends with %j is %s', async (ending, status, message) => {
-  const { scheduler, ends, id, row } = testSchedule();
+  const { scheduler, ends, id, row, harness, conversationId } = testSchedule();
   await scheduler.runNow(id);
+  harness.beginTurn({ runId: 'run-0', conversationId, trigger: 'manual' });
+  harness.endTurn('run-0', { status: ending.status ? 'failed' : 'ok', text: '' });
   ends[0]!({ ...done, ...ending });
   await vi.advanceTimersByTimeAsync(0);
   expect([row().lastStatus, row().lastError?.message]).toEqual([status, message]);
+  expect(harness.get(id).runs).toMatchObject([{ status }]);
 });
 
 test('a run that nobody allowed to ask another bot is not "ok", while the request is open and when it has lapsed', async () => {

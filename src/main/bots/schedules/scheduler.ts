@@ -31,6 +31,8 @@ interface SchedulerOptions {
   missingFor: (runId: string, conversationId: string) => string | null;
   /** A firing that never became a turn. */
   recordHarnessRun: (scheduleId: string, status: 'skipped_busy' | 'failed', trigger: Trigger) => void;
+  /** For a run that has ended and is not "ok": the person sees both results. */
+  correctHarnessRun: (scheduleId: string, status: Outcome['lastStatus']) => void;
 }
 
 const nextRun = ({ enabled, every }: Pick<BotSchedule, 'enabled' | 'every'>) =>
@@ -157,7 +159,7 @@ export class BotScheduler {
   /** Ends when the run has started, and never fails. The next run counts from now, not from the planned time. */
   async #fire(schedule: BotSchedule, trigger: Trigger): Promise<string | null> {
     const { id } = schedule;
-    const { bots, recordHarnessRun, missingFor } = this.#options;
+    const { bots, recordHarnessRun, correctHarnessRun, missingFor } = this.#options;
     const wasMissed = trigger === 'schedule' && Date.now() - schedule.nextRunAt! > MISSED_MS;
     this.#change(id, { lastRunAt: Date.now(), nextRunAt: nextRun(schedule) });
     try {
@@ -170,7 +172,9 @@ export class BotScheduler {
       void bots.runEnding(runId).then((ending) => {
         if (this.#awaiting.get(id) !== runId) return;
         this.#awaiting.delete(id);
-        this.#change(id, scheduleOutcomeOf(ending, missingFor(runId, conversationId)));
+        const outcome = scheduleOutcomeOf(ending, missingFor(runId, conversationId));
+        this.#change(id, outcome);
+        if (outcome.lastStatus !== 'ok') correctHarnessRun(id, outcome.lastStatus);
         if (wasMissed && hasDoneNothing(ending)) this.#tryAgain(id);
       });
       return runId;

@@ -22,6 +22,7 @@ export const testSchedule = () => {
     bots: { send, runEnding: () => new Promise((end) => ends.push(end)) },
     missingFor: (...run) => missingFor(state, ...run),
     recordHarnessRun: (...run) => learning.harness.recordRun(...run),
+    correctHarnessRun: (...run) => learning.harness.correctRun(...run),
   });
   const botId = state.bots.createBot({ name: 'Scout' }).id;
   const input = {

@@ -18,6 +18,7 @@ export const wireSchedules = (state: AppState, bots: BotRuns) => {
     bots,
     missingFor: (...run) => missingFor(state, ...run),
     recordHarnessRun: (...run) => void learning().then(({ harness }) => harness.recordRun(...run)),
+    correctHarnessRun: (...run) => void learning().then(({ harness }) => harness.correctRun(...run)),
   });
   const optOuts = new OptOuts(state);
   const stopHearing = onResume(() => scheduler.arm());

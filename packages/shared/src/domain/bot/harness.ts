@@ -36,6 +36,7 @@ export const BotHarnessRunStatus = z.enum([
   'ok',
   'failed', // stopped ones too
   'skipped_busy', // its conversation was busy, so no turn ran
+  'no_progress', // it ended without using a tool
 ]);
 export type BotHarnessRunStatus = z.infer<typeof BotHarnessRunStatus>;
 
