@@ -181,6 +181,8 @@ test('an opt-out holds on every board of the bot, in its chats and for its helpe
   const statuses = () => ['bo 2', 'ana@site.com 2'].map((entity) => forPerson.getEntity(campaign, entity).status);
   await call('update', { key: 'site.com/ana', status: 'opted_out' });
   expect(statuses()).toEqual(['active', 'opted_out']);
+  forPerson.setPlaybook(campaign, { ...playbook, stages: [{ name: 'Send' }, { name: 'Done' }] });
+  expect(state.botJourneys.getBotJourneyEntity(campaign, 'ana@site.com 2')?.status).toBe('active'); // to go on with
 
   const trigger = { now: 'schedule' as const as 'chat' | 'schedule' };
   const activeRuns = () => [{ ...turn, startedAt: 1, trigger: trigger.now }];

@@ -69,11 +69,12 @@ export class JourneyRows {
     this.#announce(scheduleId);
   }
 
+  /** For a card that keeps its status: one that another board shows as opted out is stored with its own. */
   saveEntity(changed: BotJourneyEntity): BotJourneyEntity {
-    const entity = BotJourneyEntity.parse(changed);
-    this.#stored.putBotJourneyEntity(entity);
-    this.#announce(entity.scheduleId);
-    return entity;
+    const { scheduleId, id, status } = changed;
+    const own = status === 'opted_out' ? this.#stored.getBotJourneyEntity(scheduleId, id) : null;
+    this.#put(own ? { ...changed, status: own.status, pausedBy: own.pausedBy } : changed);
+    return changed;
   }
 
   /**
@@ -81,8 +82,11 @@ export class JourneyRows {
    * after a kill between the two writes, nobody who has opted out is forgotten.
    */
   saveStatus(before: BotJourneyEntity, after: BotJourneyEntity): BotJourneyEntity | null {
-    if (after.status === 'opted_out') return this.#remember(after) ? this.saveEntity(after) : null;
-    const entity = this.saveEntity(after);
+    if (after.status === 'opted_out') {
+      if (!this.#remember(after)) return null;
+      return before.status === 'opted_out' ? this.saveEntity(after) : this.#put(after);
+    }
+    const entity = this.#put(after);
     if (before.status === 'opted_out') {
       this.optOuts.liftKeys(entity.botId, [entity.key]);
       this.#announce(entity.scheduleId);
@@ -110,6 +114,13 @@ export class JourneyRows {
     const isKept = this.#remember(entity);
     if (isKept) this.deleteEntity(entity);
     return isKept;
+  }
+
+  #put(changed: BotJourneyEntity): BotJourneyEntity {
+    const entity = BotJourneyEntity.parse(changed);
+    this.#stored.putBotJourneyEntity(entity);
+    this.#announce(entity.scheduleId);
+    return entity;
   }
 
   #remember(entity: BotJourneyEntity): boolean {

@@ -94,7 +94,7 @@ test('a run whose helper needs a sign-in says so, and shows the card', async () 
 
 test('what a run was not allowed to do waits for the person after its end, and can then be allowed for good', async () => {
   const { inputs } = show();
-  const hop = { conversationId: 'runs-of-leads', rootMessageId: 'r8', createdAt: Date.now() };
+  const hop = { conversationId: 'runs-of-leads', rootMessageId: 'r8', finishedAt: Date.now() };
   const patch = (status: 'awaiting_approval' | 'expired') =>
     act(() => useApp.getState().patch({ botDelegations: [aHop('hop', { ...hop, status })] }));
   const lastError = { code: 'bots/needs-permission', message: 'Atlas may not ask Iris' };

@@ -58,7 +58,7 @@ export function ScheduleRow({ schedule, now, onOpen }: ScheduleRowProps) {
   const isHeldUp = wait !== undefined;
   const cardsOf = runId ?? wait?.runId;
   const unapproved = useApp(({ botDelegations }) => botDelegations).filter(
-    (hop) => hop.conversationId === conversationId && hop.createdAt >= (lastRunAt ?? 0) && isUnapproved(hop),
+    (hop) => hop.conversationId === conversationId && (hop.finishedAt ?? 0) >= (lastRunAt ?? 0) && isUnapproved(hop),
   );
   const result = isHeldUp ? 'waiting' : runId ? 'running' : lastStatus;
 
