@@ -60,8 +60,8 @@ const IMAGES_OFF = [
 ];
 
 const SEARCH_OFF = [
-  'Searching the web is switched OFF for you: you cannot look anything up on public pages.',
-  '- When a request needs that and no other bot can do it for you, say exactly that and tell the person how to turn it on: edit this bot → "Advanced" → "Can search the web" (in Portuguese the same screen reads "Avançado" → "Pode pesquisar na web"). Once it is on, their next message can ask again.',
+  'Searching the web is switched OFF for you.',
+  '- When a request needs it, and neither your other tools nor another bot can do it, say exactly that and tell the person how to turn it on: edit this bot → "Advanced" → "Can search the web" (in Portuguese the same screen reads "Avançado" → "Pode pesquisar na web"). Once it is on, their next message can ask again.',
   '- Never answer from memory as if you had looked it up.',
 ];
 
