@@ -146,7 +146,7 @@ test('who has opted out stays out, until the person takes that back', async () =
 });
 
 test('who is only named on the card of somebody who has opted out, or may be contacted again, is not meant', async () => {
-  const { track, card, forPerson, id, state, botId } = await setUp();
+  const { track, card, forPerson, id, state, botId, scheduler, input } = await setUp();
   await track('bo@site.com', { fields: { role: 'rita@us.com' } });
   await track('site.com/ana', { fields: { role: 'bo@site.com' } });
   await track('site.com/carl', { fields: { role: 'rita@us.com' } });
@@ -159,6 +159,13 @@ test('who is only named on the card of somebody who has opted out, or may be con
   setStatus('bo@site.com', 'opted_out');
   setStatus('site.com/ana', 'active');
   expect(optedOut()).toEqual(['bo@site.com']);
+
+  const other = scheduler.create(input).id;
+  state.botJourneys.putBotJourneyEntity({ ...card('bo@site.com'), id: 'bo 2', scheduleId: other, status: 'active' });
+  forPerson.clear(other, false); // the person gives up only what this board has heard: its number stands in the question
+  expect(optedOut()).toEqual(['bo@site.com']);
+  forPerson.clear(id, false);
+  expect(optedOut()).toEqual([]);
 });
 
 test('an opt-out holds on every board of the bot, in its chats and for its helpers, also without its schedule', async () => {

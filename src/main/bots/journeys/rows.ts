@@ -99,13 +99,10 @@ export class JourneyRows {
     this.#announce(scheduleId);
   }
 
-  /** Those of its opt-outs that the person does not keep end on all boards of the bot. */
+  /** What this board has heard, and the person does not keep, ends on all boards of the bot. */
   deleteEntities(scheduleId: string, keepOptOuts: boolean): void {
     const { botId, suppressed } = this.get(scheduleId);
-    if (!keepOptOuts) {
-      const shown = this.entities(scheduleId).filter(({ status }) => status === 'opted_out');
-      this.optOuts.lift(botId, new Set([...suppressed, ...shown.map(({ key }) => hashJourneyKey(key))]));
-    }
+    if (!keepOptOuts) this.optOuts.lift(botId, new Set(suppressed));
     this.#stored.deleteBotJourneyEntities(scheduleId);
   }
 
