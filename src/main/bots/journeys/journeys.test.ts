@@ -217,7 +217,9 @@ test('an opt-out holds on every board of the bot, in its chats and for its helpe
   expect(ask(['site.com/ana', 'ana@site.com']).optedOut).toEqual([]);
 
   begin();
-  await call('update', { key: 'bo', status: 'opted_out' });
+  const again = { key: 'bo', status: 'opted_out' };
+  expect((await call('update', again)).message).toContain('taken "opted_out" back'); // it has read the old mail anew
+  await call('update', { ...again, newer: 'his mail of today' });
   scheduler.delete(id);
   expect(statuses()).toEqual(['opted_out', 'active']);
   expect(optOutNews(optOuts, turn)).toHaveLength(1);

@@ -1,6 +1,8 @@
 /** Who has asked not to be contacted: one answer for all that a bot does, whichever of its boards has heard it. */
 import { BOT_JOURNEY_MAX_SUPPRESSED, type BotJourneyEntity, emptyBotJourney } from '@halvek/shared/domain/bot/journey';
+import { writeChanges } from '@halvek/shared/domain/bot/journeyChange';
 import type { AppState } from '../../state/index.ts';
+import { asTheirs } from './corrections.ts';
 import { hashJourneyKey, normalizeJourneyKey } from './keys.ts';
 import { appendEvent, withStatus } from './timeline.ts';
 
@@ -61,14 +63,18 @@ export class OptOuts {
     const { bots, botJourneys } = this.#state;
     if (hashes.size === 0) return;
     const lifted = new Set(hashes);
+    const optedOut = this.of([botId]);
     for (const scheduleId of this.#rows(botId)) {
       const board = botJourneys.listBotJourneyEntities(scheduleId);
       for (const entity of board) {
         if (!hashes.has(hashJourneyKey(entity.key))) continue;
         for (const address of otherAddresses(entity, board)) lifted.add(hashJourneyKey(address));
-        if (entity.status !== 'opted_out') continue;
-        const active = withStatus(entity, 'active', 'user');
-        botJourneys.putBotJourneyEntity(appendEvent(active, 0, 'status', 'status opted_out → active'));
+        const isOwn = entity.status === 'opted_out';
+        if (!isOwn && !optedOut.has(entity.key)) continue;
+        const after = isOwn ? withStatus(entity, 'active', 'user') : entity; // else it has only shown as opted out
+        const words = writeChanges({ kind: 'status', from: 'opted_out', to: after.status });
+        const theirs = asTheirs({ ...entity, status: 'opted_out' }, after); // also where another run reads the old mail
+        botJourneys.putBotJourneyEntity(appendEvent(theirs, 0, 'status', words));
         bots.pushBotEvent({ type: 'journey.updated', scheduleId });
       }
     }

@@ -86,12 +86,8 @@ export class JourneyRows {
       if (!this.#remember(after)) return null;
       return before.status === 'opted_out' ? this.saveEntity(after) : this.#put(after);
     }
-    const entity = this.#put(after);
-    if (before.status === 'opted_out') {
-      this.optOuts.liftKeys(entity.botId, [entity.key]);
-      this.#announce(entity.scheduleId);
-    }
-    return entity;
+    if (before.status === 'opted_out') this.optOuts.liftKeys(after.botId, [after.key]);
+    return this.#put(after);
   }
 
   deleteEntity({ scheduleId, id }: BotJourneyEntity): void {
