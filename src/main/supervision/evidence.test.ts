@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
@@ -72,18 +72,23 @@ test('what an executor leaves in its folder gets onto its card', async () => {
   write('empty.png', '');
   write('long.txt', 'x'.repeat(10 * 1024 * 1024 + 1));
   await gets('card-p2', 'deep.log', 'shot.PNG');
-  expect(snapshot.boardCards[0]!.activity).toContainEqual(
-    expect.objectContaining({ actor: 'pane-p2', message: 'evidência detectada em .evu/evidence/shot.PNG' }),
-  );
+  const notes = () =>
+    snapshot.boardCards[0]!.activity.filter(
+      ({ actor, message }) => actor === 'pane-p2' && message === 'evidência detectada em .evu/evidence/1/2/3/deep.log',
+    );
   expect(log.filter((line) => line.includes('above the attachment cap'))).toHaveLength(1);
 
+  write('1/2/3/deep.log', 'x, and what was written later');
   write('shot.PNG', 'another image');
   await gets('card-p2', 'deep.log', 'shot.PNG', 'shot.PNG');
+  const copy = snapshot.boardCards[0]!.attachments.find(({ title }) => title.endsWith('deep.log'))!;
+  await expect.poll(() => readFileSync(copy.path, 'utf8')).toBe('x, and what was written later');
 
   // Whoever empties the folder before a new run ends its watch.
   rmSync(path.join(folder, 'work/.evu'), { recursive: true });
   write('again.png', 'image');
   await gets('card-p2', 'deep.log', 'shot.PNG', 'shot.PNG', 'again.png');
+  expect(notes()).toHaveLength(1);
 });
 
 test('files of one name are told apart, and a restart brings nothing twice, nor to a later card', async () => {

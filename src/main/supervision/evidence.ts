@@ -22,7 +22,7 @@ export const MAX_SCAN_DEPTH = 4;
 
 interface EvidencePorts {
   snapshot(): Pick<StateView, 'panes' | 'boardCards' | 'missions'>;
-  attach(cardId: string, file: string, title: string, actor: string): Promise<unknown>;
+  attach(cardId: string, file: string, title: string, actor: string): Promise<BoardAttachment>;
   attachToMission(missionId: string, file: string, title: string): Promise<unknown>;
   note(cardId: string, note: string, actor: string): unknown;
 }
@@ -153,23 +153,31 @@ export class EvidenceWatcher {
     const panes = this.#panes().filter((pane) => evidenceFolder(pane) === folder);
     const owner = evidenceOwner(path.relative(folder, file), panes, boardCards);
     if (!owner) return;
-    if ('missionId' in owner) return this.#attach(file, [owner.missionId], `mission ${owner.missionId}`);
+    const known = new Set(kept.map(({ id }) => id));
+    if ('missionId' in owner) return this.#attach(file, folder, [owner.missionId], known);
     const cards = owner.cards.filter(({ attachments }) => !has(attachments)).map(({ id }) => id);
-    return this.#attach(file, cards, `cards of ${owner.actor}`, owner.actor);
+    return this.#attach(file, folder, cards, known, owner.actor);
   }
 
-  /** Without an `actor`, the file is the mission's. */
-  async #attach(file: string, ownerIds: readonly string[], owners: string, actor?: string): Promise<void> {
+  /** Without an `actor`, the file is the mission's. A copy that is `known` has only grown: its card has heard of it. */
+  async #attach(
+    file: string,
+    folder: string,
+    ownerIds: readonly string[],
+    known: ReadonlySet<string>,
+    actor?: string,
+  ): Promise<void> {
     const name = path.basename(file);
     const title = say('evidenceTitle', { file: name });
+    const place = path.relative(folder, file).replaceAll(path.sep, '/');
     for (const id of ownerIds) {
       try {
         if (actor === undefined) await this.#ports.attachToMission(id, file, title);
         else {
-          await this.#ports.attach(id, file, title, actor);
-          this.#ports.note(id, say('evidenceNote', { file: name }), actor);
+          const copy = await this.#ports.attach(id, file, title, actor);
+          if (!known.has(copy.id)) this.#ports.note(id, say('evidenceNote', { file: place }), actor);
         }
-        console.info(`[evidence] attached ${name} to ${owners}`);
+        console.info(`[evidence] attached ${name} to ${actor ? `cards of ${actor}` : `mission ${id}`}`);
       } catch (error) {
         this.#seen.set(file, ''); // tried again with the next change; the cards that have it are left out then
         console.error(`[evidence] ${file}: ${error instanceof Error ? error.message : String(error)}`);

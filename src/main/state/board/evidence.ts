@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { constants, type Stats } from 'node:fs';
-import { access, copyFile, mkdir, readFile, realpath, rm, stat } from 'node:fs/promises';
+import { access, copyFile, mkdir, readFile, realpath, rename, rm, stat } from 'node:fs/promises';
 import path from 'node:path';
 import { type BoardAttachment, MAX_BOARD_ATTACHMENT_BYTES } from '@halvek/shared/domain/board';
 import type { StateContext, StateFolders } from '../core/context.ts';
@@ -38,6 +38,14 @@ interface Evidence {
   title: string | undefined;
   actor: string;
 }
+
+/** The last copy of the same file, if that has only grown since: a log, say, that was still being written. */
+const outgrownBy = async (copy: string, file: Evidence, list: readonly BoardAttachment[]) => {
+  const last = list.findLast(({ title, source }) => title === file.title && source?.startsWith(`${file.path}:`));
+  if (!last) return undefined;
+  const [before, after] = await Promise.all([readFile(last.path).catch(() => null), readFile(copy)]);
+  return before && after.subarray(0, before.length).equals(before) ? last.id : undefined;
+};
 
 const inMb = (bytes: number) => (bytes / (1024 * 1024)).toFixed(1);
 
@@ -86,6 +94,13 @@ export const boardEvidence = (ctx: StateContext<'attachments' | 'board' | 'missi
     try {
       await mkdir(folder, { recursive: true });
       await copyFile(realPath, copy);
+      const outgrown = await outgrownBy(copy, file, list());
+      const earlier = list().find((one) => one.id === outgrown);
+      if (earlier) {
+        await rename(copy, earlier.path);
+        Object.assign(earlier, { at: now(), source });
+        return { attachment: earlier, size, isNew: false };
+      }
       const attachment: BoardAttachment = {
         id,
         title: file.title?.trim() || path.basename(file.path),
@@ -96,7 +111,7 @@ export const boardEvidence = (ctx: StateContext<'attachments' | 'board' | 'missi
         source,
       };
       list().push(attachment);
-      return { attachment, size };
+      return { attachment, size, isNew: true };
     } catch (error) {
       await rm(copy, { force: true }).catch(() => {});
       throw error;
@@ -109,11 +124,12 @@ export const boardEvidence = (ctx: StateContext<'attachments' | 'board' | 'missi
       const { missionId } = findCard();
       const folder = evidenceFolder(folders, missionId, cardId);
       const file = { path: sourcePath, title, actor };
-      const { attachment, size } = await keep(folder, file, () => findCard().attachments);
+      const { attachment, size, isNew } = await keep(folder, file, () => findCard().attachments);
       const card = findCard();
-      card.activity.push({ at: attachment.at, actor, message: `attached evidence "${attachment.title}"` });
+      if (isNew) card.activity.push({ at: attachment.at, actor, message: `attached evidence "${attachment.title}"` });
       card.updatedAt = attachment.at;
       state.board.pushBoard([cardId]);
+      if (!isNew) return attachment;
       store.push('board:evidence', { cardId, missionId, attachment, size });
       state.observers.evidenceAttached(card, attachment);
       return attachment;

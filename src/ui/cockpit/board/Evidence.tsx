@@ -67,11 +67,11 @@ interface EvidenceThumbProps {
 }
 
 /** A picture among them. It may have 10 MiB, so it is read only when it comes into view. */
-export function EvidenceThumb({ ownerId, attachment: { id, title }, onEnlarge }: EvidenceThumbProps) {
+export function EvidenceThumb({ ownerId, attachment: { id, at, title }, onEnlarge }: EvidenceThumbProps) {
   const t = useText();
   const place = useRef<HTMLParagraphElement>(null);
   const [image, setImage] = useState<{ of: string; dataUrl: string | null } | null>(null);
-  const key = `${ownerId} ${id}`;
+  const key = `${ownerId} ${id} ${at}`; // a later copy of the same file can take its place
   useEffect(() => {
     let isCurrent = true;
     const show = (dataUrl: string | null) => isCurrent && setImage({ of: key, dataUrl });
