@@ -198,6 +198,16 @@ test('observers hear where a card came from and where it went', () => {
   expect(events.at(-1)).toMatchObject({ type: 'board.card_moved', from: { title: 'Doing' }, to: { title: 'Bugs' } });
 });
 
+test('who hands in a card no longer works on its files', () => {
+  const { board: ops, state, snapshot } = board([aCard({ columnId: 'A', assigneePaneId: 'p1' })]);
+  snapshot.boardColumns.push(column('dev', 3, 'dev'), column('wait', 4, 'qa_wait'));
+  state.panes.onPaneEvent({ type: 'tool_use', paneId: 'p1', tool: 'Edit', detail: '/project/a.ts' });
+  ops.boardCardMove('card1', 'dev', undefined, 'dev-1');
+  expect(state.panes.paneFilesTouched('p1')).toHaveLength(1);
+  ops.boardCardMove('card1', 'wait', undefined, 'dev-1');
+  expect(state.panes.paneFilesTouched('p1')).toEqual([]);
+});
+
 test('a delete takes the cards below and all evidence, also of those that come meanwhile', async () => {
   const folder = mkdtempSync(path.join(tmpdir(), 'evu-board-'));
   const { state, snapshot, pushed } = testState(

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { rm } from 'node:fs/promises';
 import type { BoardCard } from '@halvek/shared/domain/board';
-import { columnRole } from '@halvek/shared/domain/columnRole';
+import { type BoardColumnRole, columnRole } from '@halvek/shared/domain/columnRole';
 import type { StateContext } from '../core/context.ts';
 import { badParent, requireMission } from './checks.ts';
 import { evidenceFolder } from './evidence.ts';
@@ -18,6 +18,9 @@ const PLAIN_FIELDS = {
   parentId: 'parent',
 } as const satisfies Partial<Record<keyof BoardCard & keyof BoardCardPatch, string>>;
 
+/** Whoever moves a card there has done their part of it. */
+const HANDED_IN: readonly (BoardColumnRole | null)[] = ['sec_wait', 'qa_wait', 'bug', 'done'];
+
 type CardOperations = Pick<
   Board,
   | 'placeBoardCard'
@@ -29,7 +32,7 @@ type CardOperations = Pick<
   | 'boardCardDelete'
 >;
 
-export const boardCards = (ctx: StateContext<'board' | 'missions' | 'observers'>): CardOperations => {
+export const boardCards = (ctx: StateContext<'board' | 'missions' | 'observers' | 'panes'>): CardOperations => {
   const { state, store, folders, now } = ctx;
   const { snapshot } = store;
 
@@ -87,6 +90,7 @@ export const boardCards = (ctx: StateContext<'board' | 'missions' | 'observers'>
     const from = snapshot.boardColumns.find(({ id }) => id === card.columnId);
     const isNewColumn = card.columnId !== columnId;
     const assigneeBefore = card.assigneePaneId;
+    if (assigneeBefore && HANDED_IN.includes(columnRole(target))) state.panes.forgetFilesTouched(assigneeBefore);
 
     state.board.placeBoardCard(card, columnId, order);
     const at = now();

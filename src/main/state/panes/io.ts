@@ -22,6 +22,7 @@ type PaneIo = Pick<
   | 'paneSilentMs'
   | 'paneStatusChanges'
   | 'paneFilesTouched'
+  | 'forgetFilesTouched'
 >;
 
 export const paneIo = ({ state, panes, now }: StateContext<'panes'>, facts: PaneFacts): PaneIo => ({
@@ -60,4 +61,5 @@ export const paneIo = ({ state, panes, now }: StateContext<'panes'>, facts: Pane
   },
   paneStatusChanges: (paneId) => facts.paneStatusChanges.get(paneId) ?? 0,
   paneFilesTouched: (paneId) => [...(facts.paneFilesTouched.get(paneId) ?? [])],
+  forgetFilesTouched: (paneId) => void facts.paneFilesTouched.delete(paneId),
 });
