@@ -227,7 +227,7 @@ test("a fact holds for what its author's card makes of the file, and no longer o
 
 test('a fact goes with its file, and is to be checked where it tells of its place, or once the file is gone', async () => {
   const { root, parent, git, write, commit } = testRepository();
-  for (const path of ['cart.ts', 'tax.ts', 'run.ts', 'old.ts']) commit(path, `${path}\n`.repeat(9));
+  for (const path of ['cart.ts', 'tax.ts', 'run.ts', 'old.ts', 'src/vat.ts']) commit(path, `${path}\n`.repeat(9));
   const engine = testEngine({ dbPath: scratchFile() });
   const open = async () => {
     engine.hooks.onWorkspaceOpened({ workspaceId: 'w', workspacePath: root, at: 1 });
@@ -248,6 +248,10 @@ test('a fact goes with its file, and is to be checked where it tells of its plac
   await say('not merged yet', 'new.ts');
   await say('was removed', 'old.ts');
   await say('comes and goes', 'built.js');
+  const sections = [{ name: 'Conventions' as const, items: ['Only src/vat.ts knows rates'], archived: [] }];
+  const tree = { updatedAt: null, raw: '', sections };
+  engine.hooks.onProjectMemoryChanged({ workspaceId: 'w', workspacePath: root, tree, at: 1 });
+  await engine.hooks.flush();
   engine.store.upsertEpisode(anEpisode({ filesTouched: [{ path: 'cart.ts', mode: 'write' }] }));
 
   const files = () =>
@@ -263,12 +267,14 @@ test('a fact goes with its file, and is to be checked where it tells of its plac
   git('worktree', 'add', '-qb', 'older', join(parent, 'older'));
   git('switch', '-qc', 'moved');
   for (const path of ['cart.ts', 'tax.ts', 'run.ts']) git('mv', path, `the-${path}`);
+  git('mv', 'src/vat.ts', 'src/rates.ts');
   git('rm', '-q', 'old.ts');
   git('commit', '-qm', 'Move');
   await open();
   expect(files()).toEqual({
     'whole cents': 'the-cart.ts',
     'tax.ts rounds up': 'tax.ts (check it), the-tax.ts',
+    Conventions: 'src/rates.ts, src/vat.ts (check it)',
     tests: 'run.ts (check it), the-run.ts',
     'not merged yet': 'new.ts',
     'was removed': 'old.ts',

@@ -6,6 +6,7 @@ import { BriefingRequest, type BriefingSectionId } from '@halvek/shared/domain/c
 import { expect, test, vi } from 'vitest';
 import { testRepository } from '../../project/testRepository.ts';
 import { aFact, aFile, aLive, aLivePane, anEpisode, testStore } from '../testing.ts';
+import { GONE } from '../store/contract.ts';
 import { allocate, lendUnused, truncateToChars } from './budget.ts';
 import { createBriefingCompiler } from './compile.ts';
 import { type ImageAsk, resolveImagesSection } from './images.ts';
@@ -158,12 +159,19 @@ test('an agent is told to commit only its own files, in a way that leaves out wh
 
 test("a card that names no files has them from its text, with what earlier missions know of them and the project's rules", async () => {
   const store = testStore();
-  await store.replaceFileGraph('w', 'h', [aFile('src/CartView.ts'), aFile('src/tax.ts')], []);
-  const on = (path: string) => ({ files: [{ path, blobHash: 'v1' }] });
+  await store.replaceFileGraph(
+    'w',
+    'h',
+    [aFile('src/CartView.ts'), aFile('src/tax.ts'), aFile('src/vat.ts', GONE)],
+    [],
+  );
+  const on = (path: string, blobHash = 'v1') => ({ files: [{ path, blobHash }] });
   store.insertFact(aFact({ statement: 'Cents only', ...on('src/CartView.ts') }));
   store.insertFact(aFact({ statement: 'Round at the end', ...on('src/tax.ts') }));
   const rule = { kind: 'memory_item', source: 'project_md', sourceRef: 'memory:Conventions' } as const;
   store.insertFact(aFact({ ...rule, subject: 'Conventions', statement: 'No default exports' }));
+  store.insertFact(aFact({ ...rule, statement: 'Only src/tax.ts rounds', ...on('src/tax.ts', 'v0') }));
+  store.insertFact(aFact({ ...rule, statement: 'Rates are in src/vat.ts', ...on('src/vat.ts') }));
   const ofEvolution = { ...rule, sourceRef: 'memory:Pitfalls', statement: '[evolution] Pilot v1.1 rejected: No gain.' };
   store.insertFact(aFact(ofEvolution));
   const filesTouched = [{ path: 'src/CartView.ts', mode: 'write' as const }];
@@ -175,6 +183,8 @@ test("a card that names no files has them from its text, with what earlier missi
   const task = { title: 'Discount', description: 'Show it in CartView, below the sum.' };
   const { text } = createBriefingCompiler(store, () => 0).compile(aRequest({ task }), aLive());
   expect(text).toContain(`## CONVENTIONS
+- Rates are in src/vat.ts (check it: src/vat.ts renamed or deleted since)
+- Only src/tax.ts rounds
 - No default exports
 
 ## PITFALLS

@@ -5,7 +5,7 @@ import type { ContextEpisode, ContextFact } from '@halvek/shared/domain/contextE
 import { cutText } from '@halvek/shared/values';
 import { dropFolder } from '../../state/board/evidence.ts';
 import type { ContextLiveContext } from '../../state/contextFeed/live.ts';
-import type { ContextStoreRead } from '../store/contract.ts';
+import { type ContextStoreRead, GONE } from '../store/contract.ts';
 import { type Concern, concernOf } from './concern.ts';
 import { type FactSection, factsFor } from './facts.ts';
 import {
@@ -64,6 +64,9 @@ export const gather = (store: ContextStoreRead, request: BriefingRequest, live: 
   const conventions = factsOf('CONVENTIONS');
   const pitfalls = factsOf('PITFALLS');
   const fileNotes = factsOf('PRIOR_ART');
+  const remembered = [...conventions, ...pitfalls].flatMap(({ files }) => files.map(({ path }) => path));
+  const hashes = [...store.fileHashes(workspaceId, remembered)];
+  const gone = new Set(hashes.flatMap(([path, hash]) => (hash === GONE ? [path] : [])));
 
   const episodes = priorArt(store, request, concern);
   for (const { id, cardId } of episodes) sources.push({ kind: 'episode', id, sourceRef: cardId && `card:${cardId}` });
@@ -92,8 +95,8 @@ export const gather = (store: ContextStoreRead, request: BriefingRequest, live: 
   const bodies: Record<BriefingSectionId, string> = {
     WHERE: renderWhere(live),
     TASK: renderTask(task),
-    CONVENTIONS: renderFactList(conventions, '(no conventions on file for this task)'),
-    PITFALLS: renderFactList(pitfalls, '(no known pitfalls on file for this task)'),
+    CONVENTIONS: renderFactList(conventions, gone, '(no conventions on file for this task)'),
+    PITFALLS: renderFactList(pitfalls, gone, '(no known pitfalls on file for this task)'),
     PRIOR_ART: renderPriorArt(episodes, fileNotes),
     RELATED_FILES: renderRelatedFiles(
       { likely: [...likely.keys()].slice(0, MAX_RELATED_FILES), neighbours, collisions },

@@ -49,17 +49,21 @@ export const renderTask = ({ title, description, acceptance, files }: BriefingTa
   );
 
 /** Most facts outlive a change of their file, so they stay; but whoever reads one is told to look. */
-const factLines = (facts: readonly ContextFact[]) =>
+const factLines = (facts: readonly ContextFact[], gone: ReadonlySet<string> = new Set()) =>
   facts.map((fact) => {
-    // What the project's memory file says, it says today.
-    if (fact.kind === 'memory_item') return fact.statement;
     const changed = stalePaths(fact);
+    if (fact.kind === 'memory_item') {
+      // What the project's memory file says, it says today; but it may still name a file that is no longer there.
+      const missing = changed.filter((path) => gone.has(path)).join(', ');
+      return fact.statement + (missing && ` (check it: ${missing} renamed or deleted since)`);
+    }
     const doubt = changed.length > 0 ? ` (check it: ${changed.join(', ')} changed since)` : '';
     return `[${fact.subject}] ${fact.statement}${doubt}`;
   });
 
-export const renderFactList = (facts: readonly ContextFact[], emptyText: string): string =>
-  bullets(factLines(facts)) || emptyText;
+/** `gone`: the files that the project no longer has. */
+export const renderFactList = (facts: readonly ContextFact[], gone: ReadonlySet<string>, emptyText: string): string =>
+  bullets(factLines(facts, gone)) || emptyText;
 
 const REPORT_CHARS = 240;
 const inShort = (text: string) => {
