@@ -65,6 +65,17 @@ test('a card goes from the plan over a bug to its end', async () => {
   expect(state.get().boardCards[0]!.activity.map(({ message }) => message)).not.toContain('Refused');
 });
 
+test('an executor is not sent to open a reviewer pane', async () => {
+  const { call } = testTools(tools, {
+    missions: [aMission()],
+    panes: [aPane({ id: 'dev', missionId: 'm1' })],
+    boardColumns: [aColumn({ id: 'wait', role: 'qa_wait' }), aColumn({ id: 'dev' })],
+    boardCards: [aCard({ columnId: 'dev', assigneePaneId: 'dev' })],
+  });
+  const { warning } = await call('board_card_move', { cardId: 'card1', columnId: 'wait' }, DEV);
+  expect(warning).toMatch(/^NO_REVIEWER: .* The maestro sees to that: name it in agent_report\.$/);
+});
+
 test('who may change what on a card', async () => {
   const { call, snapshot } = testTools(tools, {
     missions: [aMission(), aMission({ id: 'm2' })],

@@ -127,7 +127,9 @@ export const boardTools = (kit: ToolKit) => {
         };
         if (!handoff) return moved;
         const { warning, reviewerLoad, securityLoad, ...to } = handoff;
-        return { ...moved, handoff: to, reviewerLoad, securityLoad, ...(warning && { warning }) };
+        // It may ask for what only the maestro's tools can do.
+        const advice = ctx.paneId === null ? '' : ' The maestro sees to that: name it in agent_report.';
+        return { ...moved, handoff: to, reviewerLoad, securityLoad, ...(warning && { warning: warning + advice }) };
       },
     }),
 
