@@ -2,7 +2,8 @@
 import type { AdapterId } from '@halvek/shared/domain/adapter';
 import { isCliUsable } from '@halvek/shared/domain/cliInfo';
 import { backendAdapter } from '@halvek/shared/domain/maestroBackend';
-import { modelsForAdapter } from '@halvek/shared/domain/modelCatalog';
+import { findModelOption, modelsForAdapter } from '@halvek/shared/domain/modelCatalog';
+import { resolveModelPool } from '@halvek/shared/domain/squad';
 import { z } from 'zod';
 import { CATALOG } from '../../catalogue/catalogue.ts';
 import type { ToolKit } from '../kit/index.ts';
@@ -21,6 +22,8 @@ export const harnessTools = ({ state, services, missionSquadFor }: ToolKit) => [
       const clis = (await state.models.clisFresh(true)) ?? [];
       const defaultAdapter = await state.maestros.userDefaultAdapter();
       const { mission, squad } = missionSquadFor(ctx);
+      const pool = resolveModelPool(mission?.modelPool, squad?.modelPool).map((id) => findModelOption(id)?.adapter);
+      const released = usableAdapters(clis).filter((adapter) => pool.length === 0 || pool.includes(adapter));
       return {
         ok: true,
         defaultAdapter,
@@ -48,7 +51,7 @@ export const harnessTools = ({ state, services, missionSquadFor }: ToolKit) => [
           model:
             mission.maestro === 'mock' ? null : state.maestros.resolveMaestroModel(mission.maestro, squad, mission),
         },
-        dispatchHint: dispatchHint(usableAdapters(clis), defaultAdapter, services.decisions?.()?.enabled() ?? false),
+        dispatchHint: dispatchHint(released, defaultAdapter, services.decisions?.()?.enabled() ?? false),
         agents: CATALOG.agents.map(({ id, name, adapter, model, effort, description }) => ({
           agentId: id,
           name,

@@ -1,8 +1,8 @@
 import { describe, expect, test, vi } from 'vitest';
 import type { ToolServices } from '../kit/services.ts';
-import { aMission, aWorkspace, testTools } from '../kit/testing.ts';
+import { aCli, aMission, aWorkspace, testTools } from '../kit/testing.ts';
 import { assistantTools } from './assistant.ts';
-import { dispatchHint } from './harness.ts';
+import { dispatchHint, harnessTools } from './harness.ts';
 import { userTools } from './user.ts';
 import { speakPortuguese } from '../../state/testLanguage.ts';
 
@@ -80,6 +80,13 @@ test.each([
   [[], null, true, /ADAPTER_UNAVAILABLE/],
 ] as const)('with %j usable and the default %s, decisions %s', (usable, preferred, decisionsOn, hint) => {
   expect(dispatchHint(usable, preferred, decisionsOn)).toMatch(hint);
+});
+
+test("programs without a model of the mission's pool are not advised", async () => {
+  const { call, state } = testTools(harnessTools, { missions: [aMission({ modelPool: ['gpt-6-sol', 'pro'] })] });
+  const clis = (['claude', 'codex', 'gemini'] as const).map((adapter) => aCli({ adapter }));
+  vi.spyOn(state.models, 'clisFresh').mockResolvedValue(clis);
+  expect((await call('harness_detect')).dispatchHint).toMatch(/^Providers usable now: codex, gemini\./);
 });
 
 describe('the assistant', () => {
