@@ -81,6 +81,7 @@ const anEngine = () => {
       getBlock: (_workspace: string, _mission: string | null, label: string) => blocks.get(label) ?? null,
       listEpisodes: () => [],
       saveBriefing: vi.fn<ContextEngineForTools['store']['saveBriefing']>(),
+      latestBriefingForPane: vi.fn<(paneId: string) => Briefing | null>(() => null),
       pilotCharsUsed: (paneId: string) => served.get(paneId) ?? 0,
       addPilotChars: (paneId: string, chars: number) => {
         served.set(paneId, (served.get(paneId) ?? 0) + chars);
@@ -197,6 +198,18 @@ describe('a prompt with a briefing', () => {
     expect(engine.store.saveBriefing).toHaveBeenCalledWith(
       expect.objectContaining({ paneId: 'p1', request: expect.objectContaining(request) }),
     );
+  });
+
+  test('says that it replaces the one that it breaks off', async () => {
+    const { call, panes } = aProject();
+    const send = (interrupt: boolean) =>
+      call('pane_send', { paneId: 'p1', prompt: 'Go', interrupt, briefing: { cardId: 'card1' } });
+    await send(true);
+    engine.store.latestBriefingForPane.mockReturnValue(engine.store.saveBriefing.mock.lastCall![0]);
+    await send(true);
+    await send(false);
+    const replacing = 'This replaces the earlier briefing on your card.\n\nTASK Card';
+    expect(panes.sent.map(({ background }) => background)).toEqual(['TASK Card', replacing, 'TASK Card']);
   });
 
   test('gives a delivered card to the checker that comes late, and to nobody else', async () => {

@@ -43,7 +43,10 @@ export const taskOf = (
 const BriefingWish = z.object({
   cardId: z.string(),
   budgetTokens: z.int().optional(),
-  include: z.array(BriefingSectionId).optional(),
+  include: z
+    .array(BriefingSectionId)
+    .optional()
+    .describe('Kept also where the budget is short; no others are left out'),
   exclude: z.array(BriefingSectionId).optional(),
   handoffFromPaneId: z.string().optional(),
   task: TaskWish.optional(),
@@ -72,7 +75,7 @@ export const paneSendTool = (kit: ToolKit) => {
       return { ...refusal, contextTokens, limit };
     }
 
-    const { text, ...compiled } = wish && engine ? await brief(kit, engine, ctx, pane, wish) : { text: '' };
+    const { text, ...compiled } = wish && engine ? await brief(kit, engine, ctx, pane, wish, interrupt) : { text: '' };
     const overlay = await overlayFor(services.evolution?.(), paneId);
     const role = introduced.has(paneId) ? [] : await roleOfChecker(kit, pane, overlay?.hasRole ?? false);
     const background = [...role, overlay?.text, text].filter(Boolean).join('\n\n');
@@ -184,6 +187,7 @@ const brief = async (
   ctx: ToolCallContext,
   pane: Pane,
   { cardId, task, ...wish }: BriefingWish,
+  interrupt = false,
 ) => {
   const { id: paneId, label, agentId, adapter, model } = pane;
   try {
@@ -228,8 +232,11 @@ const brief = async (
       live,
       { images },
     );
+    // Its program may show the agent the prompt that was broken off beside this one.
+    const replaced = interrupt && engine.store.latestBriefingForPane?.(paneId)?.request.cardId === cardId;
     engine.store.saveBriefing({ ...briefing, paneId });
-    const { id, text, tokensEstimate, warnings } = briefing;
+    const { id, tokensEstimate, warnings } = briefing;
+    const text = (replaced ? 'This replaces the earlier briefing on your card.\n\n' : '') + briefing.text;
     return { text, briefing: { id, tokensEstimate, warnings } };
   } catch (error) {
     return { text: '', briefingError: { code: 'BRIEFING_COMPILE_FAILED', message: (error as Error).message } };
