@@ -8,7 +8,14 @@ import { unmergedBranch, workBesideBranch } from './branch.ts';
 import { conversationText, remember } from './conversation.ts';
 import type { MissionResume } from './index.ts';
 import { hasAskedFor } from './personsWords.ts';
-import { executorPaneAlive, externalKillText, reportsText, resumeText, type Stop } from './resumeText.ts';
+import {
+  executorPaneAlive,
+  externalKillText,
+  openCardsText,
+  reportsText,
+  resumeText,
+  type Stop,
+} from './resumeText.ts';
 
 type Uses =
   | 'contextEngine'
@@ -77,10 +84,15 @@ export const createResume = ({ state, store, now }: StateContext<Uses>): Mission
       .map((pane) => ({ ...pane, promptsInLine: state.panes.waitingPrompts(pane.id, missionId) }))
       .filter((pane) => state.maestros.news.worksFor(pane, missionId) || pane.promptsInLine > 0); // or the person's own
 
-  const standingOf = (mission: Mission, stop: Stop) =>
-    resumeText(mission, tasksOf(mission.id), { ...stop, executors: executorsOf(mission.id) });
-
   const join = (...parts: (string | undefined)[]) => parts.filter(Boolean).join('\n');
+
+  const standingOf = (mission: Mission, stop: Stop) => {
+    const executors = executorsOf(mission.id);
+    return join(
+      resumeText(mission, tasksOf(mission.id), { ...stop, executors }),
+      openCardsText(mission.id, store.snapshot, executors),
+    );
+  };
 
   /** What only the maestros before know. `next` is told beside it. */
   const memoryOf = ({ id, workspaceId }: Mission, next: string | undefined) =>

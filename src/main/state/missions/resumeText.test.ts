@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { aCard, aColumn, aPane, aTask } from '../testing.ts';
-import { externalKillText, resumeText } from './resumeText.ts';
+import { externalKillText, openCardsText, resumeText } from './resumeText.ts';
 
 const mission = { id: 'm1', worktree: 'mission/shop' };
 const tasks = [
@@ -54,6 +54,16 @@ test('without a plan only a branch, a raised budget, a message or an open pane i
   expect(resumeText(bare, [])).toBe('');
   expect(resumeText(bare, [], { budget: true })).toMatch(/^MISSION RESUME — .*raised the cap.*scratch\.$/);
   expect(resumeText(bare, [], { userMessage: 'Hi' })).toMatch(/\nUser message: Hi$/);
+});
+
+test('open cards and the columns come with their ids', () => {
+  const boardColumns = [aColumn({ id: 'd', title: 'Done', order: 1 }), aColumn({ id: 'q', title: 'QA' })];
+  const card = aCard({ id: 'c1', title: 'Page', columnId: 'q', assigneePaneId: 'p1' });
+  const text = (...boardCards: (typeof card)[]) => openCardsText('m1', { boardColumns, boardCards }, [aPane()]);
+  expect(text(card, aCard({ columnId: 'd' }))).toBe(
+    'Open cards:\n  ▪ card c1 — Page (QA, pane-811)\nColumn ids: "QA" q, "Done" d.',
+  );
+  expect(text(aCard({ columnId: 'd' }))).toBe('');
 });
 
 test('after a kill from outside the living executors are handed over with their work', () => {

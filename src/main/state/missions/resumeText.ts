@@ -92,6 +92,26 @@ export const resumeText = (mission: Pick<Mission, 'worktree'>, tasks: readonly T
   );
 };
 
+/** With the ids, without which the next maestro would have to read the whole board first. Empty when no card is open. */
+export const openCardsText = (
+  missionId: string,
+  { boardColumns, boardCards }: Pick<Work, 'boardColumns' | 'boardCards'>,
+  executors: readonly Pane[],
+): string => {
+  const cards = openBoardCards(missionId, boardColumns, boardCards);
+  if (cards.length === 0) return '';
+  const columns = boardColumns.filter((column) => column.missionId === missionId).toSorted((a, b) => a.order - b.order);
+  const placeOf = ({ columnId, assigneePaneId }: BoardCard) => [
+    ...columns.filter(({ id }) => id === columnId).map(({ title }) => title),
+    ...executors.filter(({ id }) => id === assigneePaneId).map(({ label }) => label),
+  ];
+  return lines(
+    'Open cards:',
+    ...cards.map((card) => `  ▪ card ${card.id} — ${card.title} (${placeOf(card).join(', ')})`),
+    `Column ids: ${columns.map(({ id, title }) => `"${title}" ${id}`).join(', ')}.`,
+  );
+};
+
 const MOST_READ_REPORTS = 5;
 const REPORT_LENGTH = 300;
 
