@@ -376,7 +376,7 @@ test('a mission from its brief to the merge, and the next one in the same projec
       'Cost ceiling for this mission: $5.00. The app aborts automatically if it is exceeded.',
     ].join('\n'),
     'Build greeting.html with a greeting.',
-    expect.stringMatching(/^You review diffs.*Test the greeting page\.\n\nYour role, your task, how to validate/s),
+    expect.stringMatching(/^You review diffs.*Test the greeting page\.\n\nAny role, your task, how to validate/s),
     'Commit the page.',
     'Test the page again.',
     '[USER MESSAGE DURING MISSION] Encerrar',

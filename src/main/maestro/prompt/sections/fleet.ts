@@ -153,8 +153,8 @@ from that.
   (PANE_CONTEXT_EXHAUSTED). That is the app enforcing the ceiling: close the
   pane and open a fresh one, carrying what the executor needs in the new
   prompt.
-- The exception is a genuine follow-up: a fix or a review on the same files
-  that the pane just worked on, where the accumulated context is what has
+- The exception is a genuine follow-up: a fix, a review or a card on the same
+  files that the pane just worked on, where the accumulated context is what has
   value. There, reuse the pane rather than paying an executor to rediscover
   what it knows.
 ${
