@@ -14,7 +14,8 @@ const report = (status: string) => ({
   message: `report [${status}]: Sum`,
   kind: 'report' as const,
 });
-const sentBack = [move('Waiting for QA'), move('In test'), note('The sum is wrong'), move('Bug'), report('failed')];
+const wrong = note('The sum is wrong');
+const sentBack = [move('Waiting for QA'), move('In test'), wrong, wrong, move('Bug'), report('failed')];
 const early = [note('Begun', 'dev'), report('done')];
 const failed: SecurityGate = {
   status: 'failed',

@@ -26,6 +26,6 @@ export const findingsOn = (
     securityGate?.status === 'failed'
       ? [securityGate.summary, ...securityGate.findings.map((one) => `${one.severity}: ${one.title}. ${one.detail}`)]
       : [];
-  const found = [...verdict, ...said].map((line) => `- ${line}`);
+  const found = [...new Set([...verdict, ...said])].map((line) => `- ${line}`);
   return found.length > 0 ? ['The card has come back from its review. What was found:', ...found].join('\n') : '';
 };
