@@ -53,6 +53,11 @@ test('the live view names files as the agents of the worktree would', async () =
     missionUsd: 2,
   });
 
+  state.panes.findPane('p1')!.status = 'idle';
+  snapshot.boardCards[0]!.assigneePaneId = null;
+  expect((await state.contextFeed.contextLive('m1')).livePanes).toMatchObject([{ filesTouched: [] }]);
+  snapshot.boardCards[0]!.assigneePaneId = 'p1';
+
   snapshot.workspaces = [];
   expect(await state.contextFeed.contextLive('m1')).toMatchObject({
     workspacePath: '',

@@ -2,6 +2,7 @@ import path from 'node:path';
 import type { AdapterId } from '@halvek/shared/domain/adapter';
 import type { BoardCard } from '@halvek/shared/domain/board';
 import { type BoardColumnRole, columnRole } from '@halvek/shared/domain/columnRole';
+import type { Pane } from '@halvek/shared/domain/pane';
 import { WorktreeService } from '../../project/worktrees.ts';
 import { requireMission } from '../board/checks.ts';
 import type { StateContext } from '../core/context.ts';
@@ -59,6 +60,11 @@ export const createLiveView =
     const cards = boardCards.filter((card) => card.missionId === missionId);
     const open = panes.filter((pane) => pane.missionId === missionId && pane.closedAt === null);
     const maestro = open.find(({ engine }) => engine === 'maestro');
+    const cardIdsOf = (paneId: string) =>
+      cards.filter(({ assigneePaneId }) => assigneePaneId === paneId).map(({ id }) => id);
+    /** A pane at rest without a card works on no file, whatever it has read last. */
+    const filesOf = ({ id, status }: Pane) =>
+      status === 'idle' && cardIdsOf(id).length === 0 ? [] : state.panes.paneFilesTouched(id);
 
     return {
       workspaceId,
@@ -80,17 +86,17 @@ export const createLiveView =
       })),
       livePanes: open
         .filter(({ engine }) => engine !== 'maestro')
-        .map(({ id: paneId, label, byPerson, agentId, adapter, model, metrics }) => ({
-          paneId,
-          label,
-          byPerson,
-          agentId,
-          adapter,
-          model,
-          cardIds: cards.filter(({ assigneePaneId }) => assigneePaneId === paneId).map(({ id }) => id),
-          contextTokens: metrics.contextTokens,
-          filesTouched: state.panes.paneFilesTouched(paneId).map((file) => relativeTo(root, file)),
-          pendingPrompt: state.panes.pendingPrompt(paneId) !== null,
+        .map((pane) => ({
+          paneId: pane.id,
+          label: pane.label,
+          byPerson: pane.byPerson,
+          agentId: pane.agentId,
+          adapter: pane.adapter,
+          model: pane.model,
+          cardIds: cardIdsOf(pane.id),
+          contextTokens: pane.metrics.contextTokens,
+          filesTouched: filesOf(pane).map((file) => relativeTo(root, file)),
+          pendingPrompt: state.panes.pendingPrompt(pane.id) !== null,
         })),
       maestro: {
         paneId: maestro?.id ?? null,
