@@ -1,8 +1,10 @@
 import {
+  appendFileSync,
   existsSync,
   mkdirSync,
   mkdtempSync,
   readdirSync,
+  readFileSync,
   rmSync,
   symlinkSync,
   truncateSync,
@@ -87,6 +89,24 @@ test('the largest file is taken; one that has grown since is not read', async ()
   const attachment = await attach(file('big', MAX_BOARD_ATTACHMENT_BYTES), 'Log');
   truncateSync(attachment.path, MAX_BOARD_ATTACHMENT_BYTES + 1);
   await expect(board.boardAttachmentRead('card1', attachment.id)).rejects.toMatchObject({ code: 'ATTACH_TOO_LARGE' });
+});
+
+test('a log that has grown takes the place of its copy, but of none that others have made or been handed', async () => {
+  const { board, snapshot } = setup();
+  const source = file('test.log');
+  const grow = (actor: string) => {
+    appendFileSync(source, 'more');
+    return board.boardCardAttach('card1', source, 'Log', actor);
+  };
+  snapshot.boardColumns.push(aColumn({ id: 'next' }));
+  const first = await grow('dev-1');
+  expect(await grow('dev-1')).toBe(first);
+  expect(readFileSync(first.path, 'utf8')).toBe('abcmoremore');
+  await grow('qa-1');
+  board.boardCardMove('card1', 'next', undefined, 'dev-1');
+  await grow('dev-1');
+  expect(snapshot.boardCards[0]!.attachments.map(({ addedBy }) => addedBy)).toEqual(['dev-1', 'qa-1', 'dev-1']);
+  expect(readFileSync(first.path, 'utf8')).toBe('abcmoremore');
 });
 
 test('a file that comes while its card is being deleted goes with it', async () => {

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { constants, type Stats } from 'node:fs';
 import { access, copyFile, mkdir, readFile, realpath, rename, rm, stat } from 'node:fs/promises';
 import path from 'node:path';
-import { type BoardAttachment, MAX_BOARD_ATTACHMENT_BYTES } from '@halvek/shared/domain/board';
+import { activityKind, type BoardAttachment, MAX_BOARD_ATTACHMENT_BYTES } from '@halvek/shared/domain/board';
 import type { StateContext, StateFolders } from '../core/context.ts';
 import { BoardError } from '../core/errors.ts';
 import type { BoardEvidence } from './index.ts';
@@ -37,11 +37,19 @@ interface Evidence {
   path: string;
   title: string | undefined;
   actor: string;
+  /** When its card was moved last: whoever has it now may have looked at what was there before. */
+  movedAt?: number | undefined;
 }
 
-/** The last copy of the same file, if that has only grown since: a log, say, that was still being written. */
-const outgrownBy = async (copy: string, file: Evidence, list: readonly BoardAttachment[]) => {
-  const last = list.findLast(({ title, source }) => title === file.title && source?.startsWith(`${file.path}:`));
+/** The same agent's last copy of the file, if that has only grown since: a log, say, that was still being written. */
+const outgrownBy = async (
+  copy: string,
+  { path: file, title, actor, movedAt = -1 }: Evidence,
+  list: readonly BoardAttachment[],
+) => {
+  const last = list.findLast(
+    (one) => one.title === title && one.addedBy === actor && one.at > movedAt && one.source?.startsWith(`${file}:`),
+  );
   if (!last) return undefined;
   const [before, after] = await Promise.all([readFile(last.path).catch(() => null), readFile(copy)]);
   return before && after.subarray(0, before.length).equals(before) ? last.id : undefined;
@@ -121,9 +129,10 @@ export const boardEvidence = (ctx: StateContext<'attachments' | 'board' | 'missi
   return {
     async boardCardAttach(cardId, sourcePath, title, actor) {
       const findCard = () => state.board.requireBoardCard(cardId);
-      const { missionId } = findCard();
+      const { missionId, activity } = findCard();
       const folder = evidenceFolder(folders, missionId, cardId);
-      const file = { path: sourcePath, title, actor };
+      const movedAt = activity.findLast((entry) => activityKind(entry) === 'move')?.at;
+      const file = { path: sourcePath, title, actor, movedAt };
       const { attachment, size, isNew } = await keep(folder, file, () => findCard().attachments);
       const card = findCard();
       if (isNew) card.activity.push({ at: attachment.at, actor, message: `attached evidence "${attachment.title}"` });

@@ -160,8 +160,8 @@ interface BoardQuestions {
 /** Files that show what was tested or delivered. */
 export interface BoardEvidence {
   /**
-   * Keeps a copy, in place of the last one with that title if the file has only grown since. Files that look like
-   * credentials are refused.
+   * Keeps a copy, in place of the agent's last one with that title if the file has only grown since, and the card was not
+   * moved. Files that look like credentials are refused.
    */
   boardCardAttach(
     cardId: string,
