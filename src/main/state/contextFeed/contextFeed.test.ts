@@ -56,6 +56,8 @@ test('the live view names files as the agents of the worktree would', async () =
   state.panes.findPane('p1')!.status = 'idle';
   snapshot.boardCards[0]!.assigneePaneId = null;
   expect((await state.contextFeed.contextLive('m1')).livePanes).toMatchObject([{ filesTouched: [] }]);
+  state.panes.findPane('p1')!.byPerson = true; // who may be reading what it has just changed
+  expect((await state.contextFeed.contextLive('m1')).livePanes[0]!.filesTouched).not.toEqual([]);
   snapshot.boardCards[0]!.assigneePaneId = 'p1';
 
   snapshot.workspaces = [];

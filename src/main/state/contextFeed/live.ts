@@ -62,9 +62,9 @@ export const createLiveView =
     const maestro = open.find(({ engine }) => engine === 'maestro');
     const cardIdsOf = (paneId: string) =>
       cards.filter(({ assigneePaneId }) => assigneePaneId === paneId).map(({ id }) => id);
-    /** A pane at rest without a card works on no file, whatever it has read last. */
-    const filesOf = ({ id, status }: Pane) =>
-      status === 'idle' && cardIdsOf(id).length === 0 ? [] : state.panes.paneFilesTouched(id);
+    /** An executor at rest without a card works on no file, whatever it has read last. The person's agents get no cards. */
+    const filesOf = ({ id, status, byPerson }: Pane) =>
+      status === 'idle' && !byPerson && cardIdsOf(id).length === 0 ? [] : state.panes.paneFilesTouched(id);
 
     return {
       workspaceId,
