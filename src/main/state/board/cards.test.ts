@@ -200,12 +200,19 @@ test('observers hear where a card came from and where it went', () => {
 
 test('who hands in a card no longer works on its files', () => {
   const { board: ops, state, snapshot } = board([aCard({ columnId: 'A', assigneePaneId: 'p1' })]);
-  snapshot.boardColumns.push(column('dev', 3, 'dev'), column('wait', 4, 'qa_wait'));
+  snapshot.boardColumns.push(column('dev', 3, 'dev'), column('wait', 4, 'qa_wait'), column('end', 5, 'done'));
+  snapshot.boardColumns.push(column('later', 6, 'backlog'));
   state.panes.onPaneEvent({ type: 'tool_use', paneId: 'p1', tool: 'Edit', detail: '/project/a.ts' });
+  ops.boardCardMove('card1', 'later', undefined, 'user');
   ops.boardCardMove('card1', 'dev', undefined, 'dev-1');
   expect(state.panes.paneFilesTouched('p1')).toHaveLength(1);
   ops.boardCardMove('card1', 'wait', undefined, 'dev-1');
   expect(state.panes.paneFilesTouched('p1')).toEqual([]);
+
+  snapshot.boardCards.push(aCard({ id: 'card2', columnId: 'dev', assigneePaneId: 'p1' }));
+  state.panes.onPaneEvent({ type: 'tool_use', paneId: 'p1', tool: 'Edit', detail: '/project/b.ts' });
+  ops.boardCardMove('card1', 'end', undefined, 'user'); // what it does for the other card stands
+  expect(state.panes.paneFilesTouched('p1')).toEqual(['/project/b.ts']);
 });
 
 test('a delete takes the cards below and all evidence, also of those that come meanwhile', async () => {

@@ -18,8 +18,8 @@ const PLAIN_FIELDS = {
   parentId: 'parent',
 } as const satisfies Partial<Record<keyof BoardCard & keyof BoardCardPatch, string>>;
 
-/** Whoever moves a card there has done their part of it. */
-const HANDED_IN: readonly (BoardColumnRole | null)[] = ['sec_wait', 'qa_wait', 'bug', 'done'];
+/** Where nobody works on a card, also if somebody holds it. */
+const AT_REST: readonly (BoardColumnRole | null)[] = ['backlog', 'sec_wait', 'qa_wait', 'done'];
 
 type CardOperations = Pick<
   Board,
@@ -84,13 +84,19 @@ export const boardCards = (ctx: StateContext<'board' | 'missions' | 'observers' 
     return { card, ...(warning && { warning }) };
   };
 
+  const worksOnCard = (paneId: string) => {
+    const resting = new Set(
+      snapshot.boardColumns.filter((one) => AT_REST.includes(columnRole(one))).map(({ id }) => id),
+    );
+    return snapshot.boardCards.some((card) => card.assigneePaneId === paneId && !resting.has(card.columnId));
+  };
+
   const boardCardMoveWithHandoff: CardOperations['boardCardMoveWithHandoff'] = (cardId, columnId, order, actor) => {
     const card = state.board.requireBoardCard(cardId);
     const target = state.board.requireBoardColumn(card.missionId, columnId);
     const from = snapshot.boardColumns.find(({ id }) => id === card.columnId);
     const isNewColumn = card.columnId !== columnId;
     const assigneeBefore = card.assigneePaneId;
-    if (assigneeBefore && HANDED_IN.includes(columnRole(target))) state.panes.forgetFilesTouched(assigneeBefore);
 
     state.board.placeBoardCard(card, columnId, order);
     const at = now();
@@ -100,6 +106,8 @@ export const boardCards = (ctx: StateContext<'board' | 'missions' | 'observers' 
     // A checker that was opened after the card had come gets it when the card is moved there again.
     const isUnchecked = () => !isNewColumn && state.board.waitsForChecker(card, target);
     const handoff = isNewColumn || isUnchecked() ? state.board.applyBoardHandoff(card, target) : null;
+    const isHandedOn = isNewColumn && columnRole(target) !== 'backlog'; // put off, its changes may lie there half done
+    if (assigneeBefore && isHandedOn && !worksOnCard(assigneeBefore)) state.panes.forgetFilesTouched(assigneeBefore);
     state.board.pushBoard([cardId]);
     state.observers.cardMoved(card, { from, to: target, assigneeBefore });
     return { card, handoff };

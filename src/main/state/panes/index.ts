@@ -76,7 +76,7 @@ export interface Panes {
   paneSilentMs(paneId: string): number | null;
   /** In this run of the app. */
   paneStatusChanges(paneId: string): number;
-  /** The files that the pane's tools have named since it last handed in a card, as they named them. */
+  /** The files that the pane's tools have named since it last handed on its work, as they named them. */
   paneFilesTouched(paneId: string): readonly string[];
   forgetFilesTouched(paneId: string): void;
 
