@@ -73,7 +73,7 @@ test('an executor is not sent to open a reviewer pane', async () => {
     boardCards: [aCard({ columnId: 'dev', assigneePaneId: 'dev' })],
   });
   const { warning } = await call('board_card_move', { cardId: 'card1', columnId: 'wait' }, DEV);
-  expect(warning).toMatch(/^NO_REVIEWER: .* The maestro sees to that: name it in agent_report\.$/);
+  expect(warning).toMatch(/^NO_REVIEWER: .* the maestro does: name it in agent_report\.$/);
 });
 
 test('who may change what on a card', async () => {

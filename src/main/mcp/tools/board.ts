@@ -127,8 +127,8 @@ export const boardTools = (kit: ToolKit) => {
         };
         if (!handoff) return moved;
         const { warning, reviewerLoad, securityLoad, ...to } = handoff;
-        // It may ask for what only the maestro's tools can do.
-        const advice = ctx.paneId === null ? '' : ' The maestro sees to that: name it in agent_report.';
+        const advice =
+          ctx.paneId === null ? '' : " What your tools can't do of this, the maestro does: name it in agent_report.";
         return { ...moved, handoff: to, reviewerLoad, securityLoad, ...(warning && { warning: warning + advice }) };
       },
     }),
