@@ -23,7 +23,8 @@ export const harnessTools = ({ state, services, missionSquadFor }: ToolKit) => [
       const defaultAdapter = await state.maestros.userDefaultAdapter();
       const { mission, squad } = missionSquadFor(ctx);
       const pool = resolveModelPool(mission?.modelPool, squad?.modelPool).map((id) => findModelOption(id)?.adapter);
-      const released = usableAdapters(clis).filter((adapter) => pool.length === 0 || pool.includes(adapter));
+      const usable = usableAdapters(clis);
+      const released = usable.filter((adapter) => pool.length === 0 || pool.includes(adapter));
       return {
         ok: true,
         defaultAdapter,
@@ -51,7 +52,10 @@ export const harnessTools = ({ state, services, missionSquadFor }: ToolKit) => [
           model:
             mission.maestro === 'mock' ? null : state.maestros.resolveMaestroModel(mission.maestro, squad, mission),
         },
-        dispatchHint: dispatchHint(released, defaultAdapter, services.decisions?.()?.enabled() ?? false),
+        dispatchHint:
+          usable.length > 0 && released.length === 0
+            ? 'No usable agent CLI runs a model released for this mission — pane_create will refuse with MODEL_NOT_IN_POOL.'
+            : dispatchHint(released, defaultAdapter, services.decisions?.()?.enabled() ?? false),
         agents: CATALOG.agents.map(({ id, name, adapter, model, effort, description }) => ({
           agentId: id,
           name,

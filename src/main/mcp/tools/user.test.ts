@@ -87,6 +87,8 @@ test("programs without a model of the mission's pool are not advised", async () 
   const clis = (['claude', 'codex', 'gemini'] as const).map((adapter) => aCli({ adapter }));
   vi.spyOn(state.models, 'clisFresh').mockResolvedValue(clis);
   expect((await call('harness_detect')).dispatchHint).toMatch(/^Providers usable now: codex, gemini\./);
+  clis.splice(1);
+  expect((await call('harness_detect')).dispatchHint).toMatch(/refuse with MODEL_NOT_IN_POOL/);
 });
 
 describe('the assistant', () => {
