@@ -227,6 +227,7 @@ const blockTools = (kit: ToolKit) => {
         const memory = blocks
           .map(({ label: name, value }) => `## ${name.replace('project:', '')}\n${value}`)
           .join('\n');
+        kit.state.memory.knownTo(ctx.missionId)?.add(memory);
         return { ok: true, blocks, ...kit.struckOutOf(workspaceId, memory) };
       },
     }),

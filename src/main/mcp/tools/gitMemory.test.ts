@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { rmSync, writeFileSync } from 'node:fs';
+import { readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { basename } from 'node:path';
 import { expect, test, vi } from 'vitest';
@@ -204,4 +204,40 @@ test('the project remembers what agents record', async () => {
   });
   const tooMuch = { section: 'Stack', content: `${'a'.repeat(15_000)}\n${'b'.repeat(15_000)}` };
   expect(await call('project_memory_note', tooMuch)).toMatchObject({ note: expect.stringMatching(/^section reached/) });
+});
+
+test('a section written anew keeps what its author had not read, and brings back nothing that was removed since', async () => {
+  const { root } = testRepository();
+  const file = join(root, '.evu/memory/PROJECT.md');
+  const missions = [aMission(), aMission({ id: 'm2' })];
+  const { call, state } = testTools(projectMemoryTools, { workspaces: [aWorkspace({ path: root })], missions });
+  const section = 'Conventions';
+  const edit = (change: (text: string) => string) => writeFileSync(file, change(readFileSync(file, 'utf8')));
+  const replace = (content: string, missionId = 'm1') =>
+    call('project_memory_note', { section, content, replace: true }, { missionId });
+  const items = async () => (await state.memory.projectMemory('w1')!.readTree()).sections[0]?.items;
+
+  for (const { id } of missions) state.memory.beginsWith(id, '');
+  await call('project_memory_note', { section, content: 'Use npm\nPrices in cents' });
+  edit((text) => `${text.replace('npm', 'pnpm')}- Prices come from Marta\n`);
+  expect(await replace('Use npm\nAll prices are in cents')).toEqual({
+    ok: true,
+    kept: ['- Use pnpm', '- Prices come from Marta'],
+    leftOut: ['- Use npm'],
+    hint: expect.stringMatching(/^kept lists .* leftOut lists /),
+  });
+  expect(await items()).toEqual(['Use pnpm', 'Prices come from Marta', 'All prices are in cents']);
+
+  // Each of these knows what it replaces.
+  expect(await replace('Use pnpm\nPrices: cents, from Marta')).toEqual({ ok: true });
+  expect(await replace('Mine', 'm2')).toMatchObject({ kept: ['- Use pnpm', '- Prices: cents, from Marta'] });
+  expect(await replace('All', 'm2')).toEqual({ ok: true });
+  state.memory.beginsWith('m1', await state.memory.projectMemory('w1')!.summary()); // after a restart
+  expect(await replace('One')).toEqual({ ok: true });
+  expect(await replace('Two')).toEqual({ ok: true });
+  expect(await replace('One')).toEqual({ ok: true });
+  edit((text) => `${text}- By hand\n`);
+  await call('project_memory_read');
+  expect(await replace('Three')).toEqual({ ok: true });
+  expect(await items()).toEqual(['Three']);
 });

@@ -87,6 +87,13 @@ export const sharedMemoryTools = ({ state, engine, contextAtStart, workspaceFor,
   ];
 };
 
+const REACHED_CAP =
+  'section reached its cap; older items were discarded — consolidate with replace=true, or promote what must last with project_memory_archive';
+const KEPT =
+  'kept lists what stands in the section beside your text: you had not read it, as the user or another mission may have written it meanwhile. Where the two disagree, correct yours.';
+const LEFT_OUT =
+  'leftOut lists what was not written again: the user or another mission has removed or reworded it since you read it.';
+
 const Facts = z.object({ section: z.enum(MEMORY_SECTIONS), content: z.string() });
 
 export const projectMemoryTools = ({ state, struckOutOf, workspaceFor }: ToolKit) => {
@@ -106,6 +113,7 @@ export const projectMemoryTools = ({ state, struckOutOf, workspaceFor }: ToolKit
       halvek: true,
       async handler(_args, ctx) {
         const content = await projectMemory(ctx).read();
+        state.memory.knownTo(ctx.missionId)?.add(content);
         return { ok: true, content, empty: !content.trim(), ...struckOutOf(workspaceFor(ctx).id, content) };
       },
     }),
@@ -114,17 +122,27 @@ export const projectMemoryTools = ({ state, struckOutOf, workspaceFor }: ToolKit
       name: 'project_memory_note',
       title: 'Record durable project knowledge',
       description:
-        "Records facts that matter to future missions: the stack, a convention of the team, an architecture decision, a pitfall. Keep entries concise, one item per line, curated rather than dumped. They go to the section's recent tier, whose oldest items are discarded when it overflows. With replace true you consolidate or correct that tier; the archived one stays as it is. What must never be pruned belongs to project_memory_archive.",
+        "Records facts that matter to future missions: the stack, a convention of the team, an architecture decision, a pitfall. Keep entries concise, one item per line, curated rather than dumped. They go to the section's recent tier, whose oldest items are discarded when it overflows. With replace true you consolidate or correct that tier; the archived one stays as it is, and so does what others have written since you read the section: the answer names it. What must never be pruned belongs to project_memory_archive.",
       input: Facts.extend({
         content: z.string().describe('One or more items, one per line'),
         replace: z.boolean().optional().describe('Rewrites the section instead of appending to it'),
       }),
       destructive: true,
       async handler({ replace = false, ...facts }, ctx) {
-        const { truncated } = await projectMemory(ctx).note({ ...facts, replace });
-        const note =
-          'section reached its cap; older items were discarded — consolidate with replace=true, or promote what must last with project_memory_archive';
-        return { ok: true, ...(truncated && { note }) };
+        const known = state.memory.knownTo(ctx.missionId);
+        const {
+          truncated,
+          unread = [],
+          removedSince = [],
+        } = await projectMemory(ctx).note({ ...facts, replace, known });
+        const hints = [...(unread.length > 0 ? [KEPT] : []), ...(removedSince.length > 0 ? [LEFT_OUT] : [])];
+        return {
+          ok: true,
+          ...(truncated && { note: REACHED_CAP }),
+          ...(unread.length > 0 && { kept: unread }),
+          ...(removedSince.length > 0 && { leftOut: removedSince }),
+          ...(hints.length > 0 && { hint: hints.join(' ') }),
+        };
       },
     }),
 
@@ -135,7 +153,11 @@ export const projectMemoryTools = ({ state, struckOutOf, workspaceFor }: ToolKit
         "Promotes facts to the section's archived tier, which is never pruned and is shown in full at the start of every mission. Use it with care: for what holds for the whole life of the project, not for this mission. One fact per line; a line that stands word for word in the recent tier is moved, not duplicated. Only project_memory_forget removes an archived fact.",
       input: Facts.extend({ content: z.string().describe('One or more facts to archive, one per line') }),
       destructive: true,
-      handler: async (facts, ctx) => projectMemory(ctx).archive(facts),
+      async handler(facts, ctx) {
+        const result = await projectMemory(ctx).archive(facts);
+        state.memory.knownTo(ctx.missionId)?.add(facts.content);
+        return result;
+      },
     }),
 
     defineTool({

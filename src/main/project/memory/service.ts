@@ -19,6 +19,7 @@ import {
   toTree,
   type Sections,
 } from './format.ts';
+import { type KnownFacts, replaceRecent } from './known.ts';
 import { say } from './texts.ts';
 
 export const MAX_RECENT_SECTION_CHARS = 20_000;
@@ -60,21 +61,35 @@ export class ProjectMemoryService {
     return inTurn(this.#file, async () => this.#tell(await this.#load()));
   }
 
-  /** Adds recent learnings, or puts them in place of the others. The oldest make way when there are too many. */
-  async note({ section, content, replace = false }: Entry & { replace?: boolean }) {
-    return this.#change((sections) => {
+  /**
+   * Adds recent learnings, or puts them in place of the others. The oldest make way when there are too many. With `known`,
+   * what is new to their author stays as it is, and they are told.
+   */
+  async note({ section, content, replace = false, known }: Entry & { replace?: boolean; known?: KnownFacts }) {
+    let dropped: string[] = [];
+    const result = await this.#change((sections) => {
       const target = sectionOf(sections, section);
-      const before = replace ? target.recent.filter((line) => !isListItem(line)) : target.recent;
-      const lines = [...before, ...toItems(content)];
+      const items = toItems(content);
+      const all = [...sections.values()].flatMap(({ recent, archived }) => [...recent, ...archived]);
+      const { lines, unread, removed } = replace
+        ? replaceRecent(target.recent, items, { known, all })
+        : { lines: [...target.recent, ...items], unread: [], removed: [] };
       let length = lines.join('\n').length;
       const truncated = length > MAX_RECENT_SECTION_CHARS;
-      target.recent = lines.filter((line, place) => {
+      const recent = lines.filter((line, place) => {
         const isKept = length <= MAX_RECENT_SECTION_CHARS || place === lines.length - 1 || !isListItem(line);
         if (!isKept) length -= line.length + 1;
         return isKept;
       });
-      return { ok: true, truncated } as const;
+      const kept = new Set(recent);
+      dropped = [...target.recent.filter((line) => !kept.has(line)), ...removed];
+      target.recent = recent;
+      const toTell = known && { unread: unread.filter((line) => kept.has(line)), removedSince: removed };
+      return { ok: true, truncated, ...toTell } as const;
     });
+    known?.add([content, ...(result.unread ?? [])].join('\n'));
+    known?.drop(dropped); // who writes one of these again, means it
+    return result;
   }
 
   /** Keeps facts until somebody forgets them. Recent lines that say the same move. */

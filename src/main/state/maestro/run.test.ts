@@ -41,6 +41,17 @@ test('a maestro hears of a project memory that cannot be read: the project would
   expect(maestro.run.options.brief).toContain('não é um arquivo do projeto');
 });
 
+test('a maestro may replace in the project memory what its brief has told it', async () => {
+  const folder = await mkdtemp(path.join(tmpdir(), 'evu-memory-'));
+  onTestFinished(() => rm(folder, { recursive: true }));
+  const { state } = maestroState({ missions: [aMission()], workspaces: [aWorkspace({ path: folder })] });
+  const note = (content: string) => state.memory.projectMemory('w1')!.note({ section: 'Stack', content });
+  await note('Node');
+  await state.missions.startMission('m1');
+  await note('Vite');
+  expect(['- Node', '- Vite'].map((line) => state.memory.knownTo('m1')?.has(line))).toEqual([true, false]);
+});
+
 test('a start that cannot succeed fails the mission with the reason', async () => {
   const summaryOf = async (mission: Partial<Mission>, prepare?: (made: ReturnType<typeof maestroState>) => void) => {
     const made = maestroState({ missions: [aMission(mission)] });

@@ -278,6 +278,7 @@ export const createMaestroRuns = (ctx: WholeContext): MaestroRuns => {
       onOutput: output.onOutput,
     };
     news.begin(missionId);
+    state.memory.beginsWith(missionId, memory);
     const handle = await maestro.start(start, config).catch(async (error: unknown) => {
       output.close();
       await releaseConfigDir(config.configDir); // it holds the relay's token

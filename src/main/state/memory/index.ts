@@ -1,5 +1,6 @@
 import type { MemoryScope } from '@halvek/shared/domain/memory';
 import { ProjectMemoryHistoryService } from '../../project/memory/history.ts';
+import { KnownFacts } from '../../project/memory/known.ts';
 import { ProjectMemoryService } from '../../project/memory/service.ts';
 import type { StateContext } from '../core/context.ts';
 
@@ -10,11 +11,17 @@ export interface Memory {
   /** The memory of this workspace or the active one; null without one. The context engine learns of what it writes. */
   projectMemory(workspaceId?: string | null): ProjectMemoryService | null;
   projectMemoryHistory(workspaceId?: string | null): ProjectMemoryHistoryService | null;
+  /** A new maestro of the mission knows this text of the project's memory, and nothing else. */
+  beginsWith(missionId: string, text: string): void;
+  /** What the mission's maestro knows of it; undefined when none has begun. */
+  knownTo(missionId: string | null): KnownFacts | undefined;
 }
 
 export const createMemory = ({ state, store, now }: StateContext<'missions' | 'observers' | 'workspaces'>): Memory => {
   const workspaceOf = (workspaceId?: string | null) =>
     state.workspaces.findWorkspace(workspaceId ?? store.snapshot.activeWorkspaceId);
+
+  const known = new Map<string, KnownFacts>();
 
   return {
     setMemory(key, value, scope, missionId) {
@@ -40,5 +47,12 @@ export const createMemory = ({ state, store, now }: StateContext<'missions' | 'o
       const workspace = workspaceOf(id);
       return workspace ? new ProjectMemoryHistoryService(workspace.path) : null;
     },
+
+    beginsWith(missionId, text) {
+      const facts = new KnownFacts();
+      facts.add(text);
+      known.set(missionId, facts);
+    },
+    knownTo: (missionId) => known.get(missionId ?? ''),
   };
 };
