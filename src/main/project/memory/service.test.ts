@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, rmSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { testRepository } from '../testRepository.ts';
@@ -197,4 +197,44 @@ test('earlier versions come from git, in a subfolder too', async () => {
   const nothing = { updatedAt: null, sections: [], raw: '' };
   expect(await history.readAt('--output=x')).toEqual(nothing);
   expect(await history.readAt(`${commits[1]!.hash}~1`)).toEqual(nothing);
+});
+
+test.each(['untracked', 'committed'])(
+  'what is noted while a stash holds the %s memory joins it afterwards',
+  async (kind) => {
+    const { root, write, commit, git } = testRepository();
+    const memory = new ProjectMemoryService(root);
+    const items = async () => (await memory.readTree()).sections.map(({ items: recent }) => recent);
+    if (kind === 'committed') commit('.evu/memory/PROJECT.md', '## Stack\n- Go\n');
+    await memory.note({ section: 'Stack', content: 'Node\nVite', replace: true });
+    write('notes.txt', 'mine');
+    git('stash', '-u');
+    const left = kind === 'committed' ? '## Stack\n- Go\n' : null;
+    const fileText = () => (existsSync(file(root)) ? readFileSync(file(root), 'utf8') : null);
+
+    expect(await items()).toEqual([['Node', 'Vite']]);
+    await memory.note({ section: 'Stack', content: 'React' });
+    await memory.archive({ section: 'Stack', content: 'Vite' });
+    await memory.note({ section: 'Pitfalls', content: 'Cents' });
+    expect(fileText()).toBe(left); // or git could not take the stash back
+    git('stash', 'pop');
+    expect(await items()).toEqual([['Node', 'React'], ['Cents']]);
+    writeFileSync(file(root), fileText()!.replace('- Node', '- Node 26')); // by hand, meanwhile
+    await memory.announce();
+    expect(fileText()).toMatch(/## Stack\n- Node 26\n- React\n\n### Archived\n- Vite\n\n## Pitfalls\n- Cents\n$/);
+
+    rmSync(file(root)); // on purpose
+    expect(await memory.read()).toBe('');
+  },
+);
+
+test('a stash that is thrown away takes no memory along', async () => {
+  const { root, git } = testRepository();
+  const memory = new ProjectMemoryService(root);
+  await memory.note({ section: 'Stack', content: 'Node' });
+  git('stash', '-u');
+  await memory.note({ section: 'Stack', content: 'Vite' });
+  git('stash', 'drop');
+  await memory.announce();
+  expect(readFileSync(file(root), 'utf8')).toContain('- Node\n- Vite\n');
 });

@@ -20,6 +20,7 @@ import {
   type Sections,
 } from './format.ts';
 import { type KnownFacts, replaceRecent } from './known.ts';
+import { MemoryBesideStash } from './stash.ts';
 import { say } from './texts.ts';
 
 export const MAX_RECENT_SECTION_CHARS = 20_000;
@@ -30,16 +31,18 @@ type Entry = { section: string; content: string };
 export class ProjectMemoryService {
   readonly #workspace: string;
   readonly #file: string;
+  readonly #besideStash: MemoryBesideStash;
   readonly #listeners = new Set<Listener>();
 
   constructor(workspace: string) {
     this.#workspace = workspace;
     this.#file = join(workspace, MEMORY_PATH);
+    this.#besideStash = new MemoryBesideStash(workspace);
   }
 
   /** Empty without a file. Fails when it cannot be read: nobody may take a project for new that only seems so. */
   async read(): Promise<string> {
-    return this.#load();
+    return inTurn(this.#file, async () => (await this.#load()).text);
   }
 
   async readTree(): Promise<ProjectMemoryTree> {
@@ -58,7 +61,11 @@ export class ProjectMemoryService {
 
   /** Tells what the file says now: a person, or a pull, may have changed it. Fails when it cannot be read. */
   announce(): Promise<void> {
-    return inTurn(this.#file, async () => this.#tell(await this.#load()));
+    return inTurn(this.#file, async () => {
+      const { text, isBack } = await this.#load();
+      if (isBack) await this.#write(text, null);
+      else this.#tell(text);
+    });
   }
 
   /**
@@ -120,7 +127,11 @@ export class ProjectMemoryService {
     });
   }
 
-  async #load(): Promise<string> {
+  async #load() {
+    return this.#besideStash.complete(await this.#readFile());
+  }
+
+  async #readFile(): Promise<string> {
     try {
       const info = await stat(this.#file);
       if (!info.isFile() || !(await isWithin(this.#workspace, this.#file))) {
@@ -143,21 +154,27 @@ export class ProjectMemoryService {
 
   #change<Result extends { ok: true; removed?: number }>(change: (sections: Sections) => Result): Promise<Result> {
     return inTurn(this.#file, async () => {
-      const text = await this.#load();
+      const { text, stashed } = await this.#load();
       const sections = parseSections(text);
       const result = change(sections);
-      if (result.removed !== 0) await this.#write(writeSections(text, sections, new Date()));
+      if (result.removed !== 0) await this.#write(writeSections(text, sections, new Date()), stashed);
       return result;
     });
   }
 
-  async #write(text: string): Promise<void> {
+  async #write(text: string, stashed: string | null): Promise<void> {
     if (isTooLarge(text)) throw this.#tooLarge(); // or it could not be read any more
+    if (stashed === null) await this.#writeFile(text);
+    else await this.#besideStash.keep({ text, stashed });
+    this.#tell(text);
+  }
+
+  async #writeFile(text: string): Promise<void> {
     const temporary = join(await folderWithin(this.#workspace, '.evu', 'memory'), 'PROJECT.md.tmp');
     await rm(temporary, { force: true });
     await writeFile(temporary, text, { flag: 'wx' }); // never through a link that lies there
     await rename(temporary, this.#file);
-    this.#tell(text);
+    await this.#besideStash.end();
   }
 
   #tell(text: string): void {

@@ -15,9 +15,6 @@ const OPERATIONS = {
   BISECT_LOG: 'a bisect',
 };
 
-/** Else a stash takes the project memory along, and can't come back once the app has written to it. */
-const HOW_TO_STASH = `To stash: git stash push -u -- ':/' ':(top,exclude,glob)**/.evu/**'.`;
-
 /** Whoever refuses a merge for the user's sake has the checkout watched (`CheckoutWatch`). */
 const WILL_HEAR = 'The app tells you once that is done, so end your turn when nothing else is left to do.';
 
@@ -96,7 +93,6 @@ export class UsersCheckout extends Branches {
 
   async #ways(changes: readonly FileChange[]): Promise<string> {
     return [
-      changes.some(isConflicted) ? '' : HOW_TO_STASH,
       changes.some(({ isUntracked }) => isUntracked)
         ? `What is to stay untracked, they can list in ${await this.excludeFile()}.`
         : '',
