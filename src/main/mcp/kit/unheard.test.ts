@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { paneTools } from '../tools/panes.ts';
 import { userTools } from '../tools/user.ts';
 import { aMission, aPane, testTools } from './testing.ts';
@@ -36,4 +36,19 @@ test.each([
   expect(time).toBeLessThanOrEqual(1200);
   expect(snapshot.missions[0]!.closeAskedAt).toBeNull();
   expect(await call('user_notify', { message: 'Heard' })).toEqual({ ok: true });
+});
+
+test.each([
+  ['pane_wait', { paneId: 'dev' }],
+  ['pane_wait_any', {}],
+])('%s ends when the user has settled what the merge waits for', async (tool, args) => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const clock: WaitClock = { now: () => Date.now(), sleep: (ms) => vi.advanceTimersByTimeAsync(ms).then(() => {}) };
+  const panes = [aPane({ id: 'dev', missionId: 'm1', status: 'thinking' })];
+  const { call, state } = testTools((kit) => paneTools(kit, clock), { missions: [aMission()], panes });
+  state.maestros.news.mergeWaits('m1', async () => true);
+  const begunAt = Date.now();
+  expect(await call(tool, args)).toMatchObject({ ok: true, appMessage: expect.stringContaining('git_merge') });
+  expect(Date.now() - begunAt).toBeLessThan(5000);
 });

@@ -6,7 +6,7 @@ import type { ToolKit } from '../kit/index.ts';
 import { describePending, ownerOf, PANE_POLL_MS } from '../kit/panes.ts';
 import { recycleMessage } from '../kit/projectContext.ts';
 import { ToolRefusal } from '../kit/refusal.ts';
-import { userWaits } from '../kit/unheard.ts';
+import { isCalled } from '../kit/unheard.ts';
 import { systemClock, type WaitClock } from '../kit/waitClock.ts';
 import { defineTool, fail, type ToolCallContext } from '../tool.ts';
 import { boardDigest, fleetDigest, type MissionWork } from './fleetDigest.ts';
@@ -114,7 +114,7 @@ export const fleetTools = (kit: ToolKit, clock: WaitClock = systemClock) => {
       name: 'pane_wait_any',
       title: 'Wait for any pane of the fleet',
       description:
-        "Waits until something needs you, and returns the whole rotation in one call: the panes that are ready (`ready`), the status of every watched pane (`panes`), the executors' reports, already marked read (`reports`), the mission's cost (`cost`), the queues of security and QA, cards in audit or test, bugs and the load of both review pools (`board`), and backlog cards without an owner, idle executors and panes that look stuck (`fleet`). `fleet.nudge`, when present, is an ORDER that the app has computed, not a suggestion: carry it out in this same turn, before you wait again. This is the only call that a normal rotation needs. Do not follow it with mission_inbox, mission_cost or board_read: their content is already here, and board_read only adds a card's description, documents and activity. A pane that has been idle since you last heard of it does not end the wait. After the first ready pane it waits a little for others that are about to land. What the user writes ends the wait too, and stands in `userMessages`. A timeout is no error: `timedOut` true means that everyone is still busy. Ids that are not your panes are listed in `ignored`.",
+        "Waits until something needs you, and returns the whole rotation in one call: the panes that are ready (`ready`), the status of every watched pane (`panes`), the executors' reports, already marked read (`reports`), the mission's cost (`cost`), the queues of security and QA, cards in audit or test, bugs and the load of both review pools (`board`), and backlog cards without an owner, idle executors and panes that look stuck (`fleet`). `fleet.nudge`, when present, is an ORDER that the app has computed, not a suggestion: carry it out in this same turn, before you wait again. This is the only call that a normal rotation needs. Do not follow it with mission_inbox, mission_cost or board_read: their content is already here, and board_read only adds a card's description, documents and activity. A pane that has been idle since you last heard of it does not end the wait. After the first ready pane it waits a little for others that are about to land. What the user writes ends the wait too, and stands in `userMessages`; so does what they have settled for your merge, in `appMessage`. A timeout is no error: `timedOut` true means that everyone is still busy. Ids that are not your panes are listed in `ignored`.",
       input: z.object({
         paneIds: z
           .array(z.string())
@@ -145,7 +145,7 @@ export const fleetTools = (kit: ToolKit, clock: WaitClock = systemClock) => {
         const isAtRest = () => readyAmong(watched).length === watched.length;
         const isAsked = () => readyAmong(watched).some((pane) => 'needsAnswer' in pane && kit.news.isNews(pane.paneId));
         const needsMaestro = () =>
-          userWaits(state, ctx) ||
+          isCalled(state, ctx) ||
           readyAmong(watched).some(({ paneId }) => kit.news.isNews(paneId)) ||
           (isAtRest() && kit.news.isRestNews(watched)) ||
           (missionId !== null &&
@@ -159,7 +159,7 @@ export const fleetTools = (kit: ToolKit, clock: WaitClock = systemClock) => {
           isNeeded = needsMaestro();
         }
         const settled = isNeeded && watched.length > 0 ? Math.min(clock.now() + settleMs, deadline) : 0;
-        while (clock.now() < settled && !signal?.aborted && !userWaits(state, ctx) && !isAsked()) {
+        while (clock.now() < settled && !signal?.aborted && !isCalled(state, ctx) && !isAsked()) {
           await pauseUntil(settled);
         }
 

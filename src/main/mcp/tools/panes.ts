@@ -4,7 +4,7 @@ import { stripAnsi } from '../../panes/detect.ts';
 import { showsAll } from '../../panes/lastAnswer.ts';
 import type { ToolKit } from '../kit/index.ts';
 import { describePending, ownerOf, PANE_POLL_MS, UserAsked } from '../kit/panes.ts';
-import { userWaits } from '../kit/unheard.ts';
+import { isCalled } from '../kit/unheard.ts';
 import { systemClock, type WaitClock } from '../kit/waitClock.ts';
 import { defineTool, fail } from '../tool.ts';
 import { fleetTools } from './fleet.ts';
@@ -121,7 +121,7 @@ export const paneTools = (kit: ToolKit, clock: WaitClock = systemClock) => {
               : [];
             return { ok: true, status, usd: metrics.usd, ...question, reports };
           }
-          if (userWaits(state, ctx)) return { ok: true, status, usd: metrics.usd };
+          if (isCalled(state, ctx)) return { ok: true, status, usd: metrics.usd };
           await clock.sleep(Math.min(PANE_POLL_MS, deadline - clock.now()), ctx.signal);
         }
         return fail('TIMEOUT', `Pane still busy after ${timeoutMs}ms.`);

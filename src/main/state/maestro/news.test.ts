@@ -103,6 +103,23 @@ test('once the user has committed as they were asked, the question is closed and
   expect(news.take('m1')).toContain('call it as soon');
 });
 
+test('the question is closed at once while the maestro is busy, and its next tool tells it, once', async () => {
+  const { state, maestro, echo, hears } = await resting();
+  const { news } = state.maestros;
+  maestro.run.rests = false;
+  news.mergeWaits('m1', async () => true);
+  state.missions.userAsked('m1', 'Will you commit notes.txt?');
+  expect(news.isFreed('m1')).toBe(false);
+  await vi.advanceTimersByTimeAsync(2100);
+  expect(state.missions.awaitsUser('m1')).toBe(false);
+  expect(echo.statuses.at(-1)).toBe('thinking');
+  expect(news.isFreed('m1')).toBe(true);
+  expect(news.takeFreed('m1')).toMatch(/call it as soon.*closed: "Will you commit notes.txt\?"/s);
+  expect(news.takeFreed('m1')).toBeNull();
+  maestro.run.rests = true;
+  expect(await hears(() => state.maestros.heed('m1'))).toBe('');
+});
+
 test('a commit closes the question about it, also one asked too late, but none about something else', async () => {
   const { state, maestro, hears } = await resting();
   const { news } = state.maestros;

@@ -109,9 +109,25 @@ export const createMaestroNews = ({ state, store }: StateContext<Uses>) => {
     isAtWork: (missionId) => isOpen(state.missions.findMission(missionId)),
     settled(missionId) {
       freed.add(missionId);
+      asksNoMore(CHECKOUT, missionId);
       state.maestros.heed(missionId);
     },
   });
+
+  /** That the user's checkout is settled, and which question that has closed. */
+  const takeFreed = (missionId: string): string[] => {
+    if (!freed.delete(missionId)) return [];
+    toAsk.delete(missionId);
+    asksNoMore(CHECKOUT, missionId); // it may have asked too late
+    return [FREED, ...takeWithdrawn(missionId)];
+  };
+  const takeWithdrawn = (missionId: string): string[] => {
+    const question = withdrawn.get(missionId);
+    if (!withdrawn.delete(missionId)) return [];
+    return [
+      `That is settled without an answer, so your question to the user is closed: "${question}" Ask again for whatever else it was about.`,
+    ];
+  };
 
   return {
     standing,
@@ -171,6 +187,13 @@ export const createMaestroNews = ({ state, store }: StateContext<Uses>) => {
       freed.delete(missionId);
       checkouts.begin(missionId, isSettled);
     },
+    /** Whether it can merge now and has not heard of that. It need not come to rest first. */
+    isFreed: (missionId: string): boolean => freed.has(missionId),
+    /** For the result of whatever it calls; null when there is nothing to say. */
+    takeFreed(missionId: string): string | null {
+      const said = takeFreed(missionId);
+      return said.length > 0 ? asAppMessage(said.join(' ')) : null;
+    },
     merged(missionId: string) {
       checkouts.end(missionId);
       for (const missions of [toAsk, freed]) missions.delete(missionId);
@@ -201,31 +224,21 @@ export const createMaestroNews = ({ state, store }: StateContext<Uses>) => {
       ]);
       wokenFor.set(missionId, news);
       for (const { id } of closed) gone.delete(id);
-      const isFreed = freed.delete(missionId);
-      if (isFreed) {
-        toAsk.delete(missionId);
-        asksNoMore(CHECKOUT, missionId);
-      }
+      const isFree = takeFreed(missionId);
       const isHeard = [...news].every((one) => before?.has(one));
-      if (isHeard && !isFreed) return null;
+      if (isHeard && isFree.length === 0) return null;
       const happened = [
         ...panes.map(({ id, label }) => `${label} (${id}) ${HAPPENED[standing(id) as keyof typeof HAPPENED]}`),
         ...closed.map(({ id, label }) => `${label} (${id}) was closed`),
         ...(reports.length > 0 ? [`reports that wait for you: ${reports.length}`] : []),
       ];
-      const question = withdrawn.get(missionId);
-      withdrawn.delete(missionId);
       return asAppMessage(
         [
           ...(isHeard
             ? []
             : [`There is news: ${happened.join('; ')}. Call pane_wait_any for the details, and act on them.`]),
-          ...(isFreed ? [FREED] : []),
-          ...(question === undefined
-            ? []
-            : [
-                `That is settled without an answer, so your question to the user is closed: "${question}" Ask again for whatever else it was about.`,
-              ]),
+          ...isFree,
+          ...takeWithdrawn(missionId),
           ...(state.missions.awaitsUser(missionId)
             ? [
                 'Your question to the user is still open: do not repeat it, and end your turn when only its answer is missing.',
