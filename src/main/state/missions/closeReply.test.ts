@@ -11,6 +11,9 @@ test.each([
   'Please go ahead and close this mission 👍🏽 | Everything looks great. You can close it now, thanks a lot!',
   'Pode fechar | Ficou ótimo, pode encerrar | Sim, pode encerrar a missão! | Pode sim, obrigada | sim, tenho certeza',
   'É, pode fechar | Tudo certo, pode finalizar | Beleza, fecha aí, valeu! | Ótimo trabalho, podemos encerrar',
+  // What was said before
+  "yep, that's what I meant, thanks. we're done here | I already said yes | As I said, close it | Yes, I told you, close it already",
+  'já falei, pode fechar | já disse que sim | é isso mesmo, pode | é isso mesmo, pode fechar | sim, foi o que eu disse | Exato. Como eu disse, pode encerrar',
 ])('these let it close: %s', (sentences) => expect(wrong(sentences, true)).toEqual([]));
 
 test.each([
@@ -21,6 +24,8 @@ test.each([
   // A refusal or a doubt
   "not yet | close it? not yet | don't close it, looks good | wait, yes | close it 👎 | Yeah, right | yes? | ok? | Can you close it?",
   'não encerrar | fecha não | não pode fechar | Ficou ótimo, mas não feche ainda | sim e não | pode encerrar?',
+  "I said not yet | as I said, fix the title first | that's not what I meant | I never said yes | já falei | já disse que não",
+  'já falei pra arrumar o rodapé | não foi isso que eu disse | exactly, so keep going | anota aí pra próxima: chega na terça. depois pode fechar',
   // Something else
   'close enough | So close! | close the door | Looks good, close the menu when I click on it | Continue | Continuar',
   'Perfect | Looks good | thanks | please | ok | 👍 |  | "Yes, close it" | > close it | Ana said: close it',
@@ -32,7 +37,7 @@ test('what else was asked decides what a short reply is meant for', () => {
   const options = { text: 'Posso encerrar? Opções: Encerrar, Continuar.', since: '' };
   const more = { ...close, since: 'Shall I also update the README?' };
   const again = { ...close, since: 'All cards are done. May I close it? See http://localhost:3000/?page=2.' };
-  const goAhead = 'go ahead | yes, go ahead | Please do | pode | manda ver';
+  const goAhead = "we're done here | go ahead | yes, go ahead | Please do | pode | manda ver";
   expect([close, again].flatMap((asked) => wrong(`${goAhead} | yes`, true, asked))).toEqual([]);
   expect([choice, options].flatMap((asked) => wrong(goAhead, false, asked))).toEqual([]);
   expect([choice, options].flatMap((asked) => wrong('yes | sim | close it', true, asked))).toEqual([]);

@@ -12,12 +12,15 @@ const LOOKS =
 const FICOU = 'ficou|ficou muito|ficou tudo|esta|esta tudo|ta|ta tudo|tudo|muito';
 /** Of finished work. Elsewhere, "yes, it works" answers something else, and "show" is an order. */
 const REMARKS = [
-  `${joined(LOOKS, `${GOOD}|fine`)}|${joined(GOOD, 'work|job')}|well done|looks good to me|lgtm|love it|i love it|i like it`,
-  `show|${joined(FICOU, `${BOM}|show|certo|ok|pronto`)}|${joined(BOM, 'trabalho')}|parabens|gostei|adorei`,
-  'it works|everything works|good to go|nothing else|mais nada|i m happy|i m happy with it|i m good|i m done|no more changes|that s all|that s it|all done|we re done|funcionou|e isso|e so isso|era isso',
+  `${joined(LOOKS, `${GOOD}|fine`)}|${joined(GOOD, 'work|job')}|well done|looks good to me|looks fine to me|lgtm|love it|i love it|i like it`,
+  `show|show de bola|isso ai|de boa|fechou|por aqui|${joined(FICOU, `${BOM}|show|certo|ok|pronto`)}|${joined(BOM, 'trabalho')}|parabens|gostei|adorei`,
+  'it works|everything works|good to go|nothing else|mais nada|i m happy|i m happy with it|i m good|i m done|no more changes|that s all|that s it|all done|done|we re done|terminamos|we re good|we re all set|all set|all good here|that s everything|assim|assim mesmo|funcionou|e isso|e so isso|era isso',
   // To "Anything else, or may I close it?"
   'no that s all|no nothing else|no you can|no you may|no go ahead and|nao mais nada|nao e so isso',
 ].join('|');
+
+/** Right after being asked whether to close it, that is an answer. */
+const DONE = joined('we re done|we are done|all done|done|terminamos|acabamos', 'here|por aqui');
 
 const SPEAKS_OF_CLOSING = /\b(?:clos|finish|end\b|wrap|encerr|fech|finali[sz]|conclu)/;
 const HAS_CHOICE = /\b(?:or|ou|continu\w*)\b/;
@@ -40,7 +43,7 @@ const questionsIn = (text: string) =>
  * was to close or to go on, or nobody knows any more, the work may be meant.
  */
 export const isCloseConfirmation = (text: string, { text: asked, since }: CloseQuestion = { text: '', since: '' }) => {
-  const said = !isInDoubt(text) && readReply(plainWords(text), { close: CLOSE, remark: REMARKS });
+  const said = !isInDoubt(text) && readReply(plainWords(text), { close: CLOSE, remark: REMARKS, may: DONE });
   if (!said || said.has('no')) return false;
   if (said.has('close')) return true;
   if (questionsIn(since).some((question) => !SPEAKS_OF_CLOSING.test(question))) return false;
