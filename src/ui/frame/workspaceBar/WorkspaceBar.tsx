@@ -83,7 +83,14 @@ function Starters({ onNewPane }: { onNewPane: OpenPane }) {
   return (
     <div className="bar-group">
       <TextAction icon={FolderOpen} label={t('workspacebar.files')} onClick={() => setScreen('cockpit')} />
-      <TextAction icon={MessageSquare} label={t('workspacebar.chat')} onClick={() => setScreen('cockpit')} />
+      <TextAction
+        icon={MessageSquare}
+        label={t('workspacebar.chat')}
+        onClick={() => {
+          setScreen('cockpit');
+          useApp.getState().setCockpitTab('terminals'); // the maestro is talked to in its pane
+        }}
+      />
       <TextAction
         icon={Mic}
         label={t('workspacebar.assistant')}

@@ -142,3 +142,10 @@ test('only programs that are here and have models are offered', () => {
   expect(offers).toEqual(['claude opus', 'evu evu-core']);
   expect(newPaneGroups([], models)).toEqual([]);
 });
+
+test('"CHAT" leads from the board to the panes, where the maestro is talked to', () => {
+  start();
+  useApp.getState().setCockpitTab('board');
+  fireEvent.click(button('CHAT'));
+  expect(useApp.getState()).toMatchObject({ screen: 'cockpit', cockpitTab: 'terminals' });
+});
