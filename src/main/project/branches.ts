@@ -127,7 +127,11 @@ export class Branches {
 
   /** The list of what stays out of git in this checkout alone. */
   protected async excludeFile(): Promise<string> {
-    return resolve(this.root, (await this.git('rev-parse', '--git-path', 'info/exclude')).slice(0, -1));
+    return this.gitPath('info/exclude');
+  }
+
+  protected async gitPath(name: string): Promise<string> {
+    return resolve(this.root, (await this.git('rev-parse', '--git-path', name)).slice(0, -1));
   }
 
   protected async exclude(lines: readonly string[]): Promise<void> {

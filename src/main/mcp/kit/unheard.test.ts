@@ -47,7 +47,7 @@ test.each([
   const clock: WaitClock = { now: () => Date.now(), sleep: (ms) => vi.advanceTimersByTimeAsync(ms).then(() => {}) };
   const panes = [aPane({ id: 'dev', missionId: 'm1', status: 'thinking' })];
   const { call, state } = testTools((kit) => paneTools(kit, clock), { missions: [aMission()], panes });
-  state.maestros.news.mergeWaits('m1', async () => true);
+  state.maestros.news.mergeWaits('m1', { isSettled: async () => true });
   const begunAt = Date.now();
   expect(await call(tool, args)).toMatchObject({ ok: true, appMessage: expect.stringContaining('git_merge') });
   expect(Date.now() - begunAt).toBeLessThan(5000);

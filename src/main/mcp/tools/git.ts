@@ -21,9 +21,11 @@ export const gitTools = ({ state, news, workspaceFor, missionIdFor, branchRefuse
   };
   const worktrees = (ctx: ToolCallContext) => new WorktreeService(projectFolder(ctx), ctx.signal);
 
-  const awaitUser = (ctx: ToolCallContext, obstacle: Obstacle) => {
-    const { path } = workspaceFor(ctx);
-    if (ctx.missionId !== null) news.mergeWaits(ctx.missionId, () => new UsersCheckout(path).isSettled(obstacle));
+  const awaitUser = async (ctx: ToolCallContext, obstacle: Obstacle) => {
+    if (ctx.missionId === null) return;
+    const checkout = new UsersCheckout(workspaceFor(ctx).path);
+    const index = await checkout.indexFile();
+    news.mergeWaits(ctx.missionId, { isSettled: () => checkout.isSettled(obstacle), index });
   };
 
   const ownerOf = (mission: string) => {
@@ -78,7 +80,7 @@ export const gitTools = ({ state, news, workspaceFor, missionIdFor, branchRefuse
             missionId ? ownerOf(missionId) : undefined,
           );
           if (missionId) state.missions.setMissionWorktree(missionId, worktree.branch);
-          if (obstacle) awaitUser(ctx, obstacle);
+          if (obstacle) await awaitUser(ctx, obstacle);
           return { ok: true, ...worktree };
         } catch (error) {
           return withoutBranch((error as Error).message);
@@ -138,7 +140,7 @@ export const gitTools = ({ state, news, workspaceFor, missionIdFor, branchRefuse
           );
         }
         const { obstacle, switchedFrom, ...merge } = await new MergeService(folder, ctx.signal).merge(from, into);
-        if (obstacle) awaitUser(ctx, obstacle);
+        if (obstacle) await awaitUser(ctx, obstacle);
         if (!merge.ok) return fail('MERGE_CONFLICT', merge.message);
         if (ctx.missionId !== null) news.merged(ctx.missionId);
         if (switchedFrom) {

@@ -70,6 +70,11 @@ export class UsersCheckout extends Branches {
     return (await this.changesIn(this.root, asked)).length === 0;
   }
 
+  /** Each commit and stash changes it. */
+  indexFile(): Promise<string> {
+    return this.gitPath('index');
+  }
+
   /** What a branch lacks that is made now. Asked at once, the user has until its merge to commit that. */
   async lackOfNewBranch(): Promise<Obstacle | null> {
     const changes = await this.changesIn(this.root);

@@ -1,4 +1,5 @@
 /** Sees when the user has done what a merge waits for: their commit or stash wakes nobody by itself. */
+import { watchFiles } from '../../common/watchFiles.ts';
 
 /** Of the time, so much at most passes in looks, however big the project is. */
 const SHARE = 1 / 30;
@@ -7,9 +8,17 @@ const LEAST_PAUSE_MS = 2000;
 const USUAL_PAUSE_MS = 15_000;
 const PAUSE_GROWTH = 1 / 20;
 
-interface Wait {
+export interface Settling {
   isSettled: () => Promise<boolean>;
+  /** The file that git writes at each commit and stash, so a look is due then. When files are moved away, it stays. */
+  index?: string;
+}
+
+interface Wait {
+  settling: Settling;
   since: number;
+  next?: NodeJS.Timeout | undefined;
+  stopWatching?: () => void;
 }
 
 interface Ports {
@@ -26,30 +35,42 @@ export class CheckoutWatch {
     this.#ports = ports;
   }
 
-  begin(missionId: string, isSettled: Wait['isSettled']): void {
-    const wait = { isSettled, since: performance.now() };
+  begin(missionId: string, settling: Settling): void {
+    this.end(missionId);
+    const wait: Wait = { settling, since: performance.now() };
     this.#waits.set(missionId, wait);
+    const { index } = settling;
+    if (index)
+      wait.stopWatching = watchFiles(
+        () => [index],
+        () => this.#lookIn(0, missionId, wait),
+      );
     this.#lookIn(LEAST_PAUSE_MS, missionId, wait);
   }
 
   /** After a pause. */
   goOn(missionId: string): void {
     const wait = this.#waits.get(missionId);
-    if (wait) this.begin(missionId, wait.isSettled);
+    if (wait) this.begin(missionId, wait.settling);
   }
 
   end(missionId: string): void {
+    const wait = this.#waits.get(missionId);
+    wait?.stopWatching?.();
+    clearTimeout(wait?.next);
     this.#waits.delete(missionId);
   }
 
   #lookIn(pauseMs: number, missionId: string, wait: Wait): void {
     const isCurrent = () => this.#waits.get(missionId) === wait;
     const look = async () => {
+      wait.next = undefined;
       if (!isCurrent() || !this.#ports.isAtWork(missionId)) return;
       const begunAt = performance.now();
-      const isSettled = await wait.isSettled().catch(() => false); // the project may be gone for the moment
+      const isSettled = await wait.settling.isSettled().catch(() => false); // the project may be gone for the moment
       if (!isCurrent()) return;
       if (!isSettled) {
+        if (wait.next) return; // something has changed meanwhile
         const now = performance.now();
         const patience = Math.min((now - wait.since) * PAUSE_GROWTH, USUAL_PAUSE_MS);
         return this.#lookIn(Math.max(LEAST_PAUSE_MS, patience, (now - begunAt) / SHARE), missionId, wait);
@@ -57,6 +78,7 @@ export class CheckoutWatch {
       this.end(missionId);
       this.#ports.settled(missionId);
     };
-    setTimeout(() => void look(), pauseMs).unref();
+    clearTimeout(wait.next);
+    wait.next = setTimeout(() => void look(), pauseMs).unref();
   }
 }

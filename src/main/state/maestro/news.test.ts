@@ -1,6 +1,9 @@
+import path from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import type { PaneStatus } from '@halvek/shared/domain/pane';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { Decision } from '../../maestro/render/openQuestion.ts';
+import { testRepository } from '../../project/testRepository.ts';
 import { stateHandlers } from '../handlers.ts';
 import { aMission, aPane } from '../testing.ts';
 import { maestroState } from './fakeMaestro.ts';
@@ -80,7 +83,7 @@ test('once the user has committed as they were asked, the question is closed and
   const { state, hears } = await resting();
   const { news } = state.maestros;
   const isSettled = vi.fn<() => Promise<boolean>>().mockResolvedValue(false);
-  news.mergeWaits('m1', isSettled);
+  news.mergeWaits('m1', { isSettled });
   state.missions.userAsked('m1', 'Will you commit notes.txt?');
   expect(await hears(() => {})).toBe('');
   isSettled.mockResolvedValue(true);
@@ -90,11 +93,11 @@ test('once the user has committed as they were asked, the question is closed and
   expect(state.missions.awaitsUser('m1')).toBe(false);
 
   // The answer may be quicker than the look, and a pause may come between.
-  news.mergeWaits('m1', isSettled);
+  news.mergeWaits('m1', { isSettled });
   news.merged('m1');
   expect(await hears(() => vi.advanceTimersByTimeAsync(3000))).toBe('');
   isSettled.mockClear();
-  news.mergeWaits('m1', isSettled);
+  news.mergeWaits('m1', { isSettled });
   state.missions.pauseMission('m1');
   await vi.advanceTimersByTimeAsync(60_000);
   expect(isSettled).not.toHaveBeenCalled();
@@ -107,7 +110,7 @@ test('the question is closed at once while the maestro is busy, and its next too
   const { state, maestro, echo, hears } = await resting();
   const { news } = state.maestros;
   maestro.run.rests = false;
-  news.mergeWaits('m1', async () => true);
+  news.mergeWaits('m1', { isSettled: async () => true });
   state.missions.userAsked('m1', 'Will you commit notes.txt?');
   expect(news.isFreed('m1')).toBe(false);
   await vi.advanceTimersByTimeAsync(2100);
@@ -120,36 +123,53 @@ test('the question is closed at once while the maestro is busy, and its next too
   expect(await hears(() => state.maestros.heed('m1'))).toBe('');
 });
 
+test('a commit is seen at once, however long a look takes', async () => {
+  vi.useRealTimers();
+  const { state } = await resting();
+  const { root, git, write } = testRepository();
+  write('notes.txt', 'mine');
+  let hasLooked = false;
+  const isSettled = async () => {
+    if (!hasLooked) await sleep(1000); // by itself, the next look would come after half a minute
+    hasLooked = true;
+    return git('status', '--porcelain') === '';
+  };
+  state.maestros.news.mergeWaits('m1', { isSettled, index: path.join(root, '.git/index') });
+  await expect.poll(() => hasLooked, { timeout: 10_000 }).toBe(true);
+  git('stash', '-u');
+  await expect.poll(() => state.maestros.news.isFreed('m1'), { timeout: 10_000 }).toBe(true);
+});
+
 test('a commit closes the question about it, also one asked too late, but none about something else', async () => {
   const { state, maestro, hears } = await resting();
   const { news } = state.maestros;
   const isSettled = vi.fn<() => Promise<boolean>>().mockResolvedValue(false);
-  news.mergeWaits('m1', isSettled);
+  news.mergeWaits('m1', { isSettled });
   state.missions.userAsked('m1', 'Will you commit notes.txt?');
-  news.mergeWaits('m1', isSettled); // it need not ask again
+  news.mergeWaits('m1', { isSettled }); // it need not ask again
   state.missions.userAsked('m1', 'Which colour?');
   isSettled.mockResolvedValue(true);
   expect(await hears(() => vi.advanceTimersByTimeAsync(3000))).toContain('still open');
   expect(state.missions.awaitsUser('m1')).toBe(true);
 
   maestro.run.rests = false;
-  news.mergeWaits('m1', isSettled);
+  news.mergeWaits('m1', { isSettled });
   await vi.advanceTimersByTimeAsync(3000);
   state.missions.userAsked('m1', 'Will you commit notes.txt?');
   maestro.run.rests = true;
   expect(await hears(() => state.maestros.heed('m1'))).toContain('closed: "Will you commit notes.txt?"');
   expect(state.missions.awaitsUser('m1')).toBe(false);
 
-  news.mergeWaits('m1', isSettled);
+  news.mergeWaits('m1', { isSettled });
   expect(await hears(() => vi.advanceTimersByTimeAsync(3000))).toContain('call it as soon'); // before it has asked
   state.missions.userAsked('m1', 'Which colour?');
   news.merged('m1');
   expect(state.missions.awaitsUser('m1')).toBe(true);
 
   maestro.run.rests = false;
-  news.mergeWaits('m1', isSettled);
+  news.mergeWaits('m1', { isSettled });
   await vi.advanceTimersByTimeAsync(3000);
-  news.mergeWaits('m1', async () => false); // refused again before it has heard that
+  news.mergeWaits('m1', { isSettled: async () => false }); // refused again before it has heard that
   maestro.run.rests = true;
   expect(await hears(() => state.maestros.heed('m1'))).toBe('');
 });

@@ -2,7 +2,7 @@ import { isExecutorOf, isPersonsOwn, type Pane, type PaneStatus } from '@halvek/
 import { asAppMessage } from '../../maestro/brief/brief.ts';
 import type { StateContext } from '../core/context.ts';
 import { isNews, type Standing, standingOf } from '../panes/standing.ts';
-import { CheckoutWatch } from './checkoutWatch.ts';
+import { CheckoutWatch, type Settling } from './checkoutWatch.ts';
 import { isOpen } from './exit.ts';
 
 type Uses = 'inbox' | 'maestroPanes' | 'maestros' | 'missions' | 'panes' | 'watchdog';
@@ -181,11 +181,11 @@ export const createMaestroNews = ({ state, store }: StateContext<Uses>) => {
     wasSent: (cardId: string, paneId: string | null) => paneId !== null && sentTo.get(cardId) === paneId,
 
     /** A merge can't begin for the user's sake: the maestro hears when it can. */
-    mergeWaits(missionId: string, isSettled: () => Promise<boolean>) {
+    mergeWaits(missionId: string, settling: Settling) {
       const isAsked = passedOn.get(missionId)?.has(CHECKOUT) && state.missions.awaitsUser(missionId);
       if (!isAsked) toAsk.add(missionId);
       freed.delete(missionId);
-      checkouts.begin(missionId, isSettled);
+      checkouts.begin(missionId, settling);
     },
     /** Whether it can merge now and has not heard of that. It need not come to rest first. */
     isFreed: (missionId: string): boolean => freed.has(missionId),
