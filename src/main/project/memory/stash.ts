@@ -22,15 +22,25 @@ const asInGit = (text: string) => text.replaceAll('\r\n', '\n');
 
 /** What a stash has taken from a project whose memory file now says `text`; null when that is no stash's doing. */
 const takenFrom = async (workspace: string, text: string): Promise<string | null> => {
-  const look = (...args: string[]) => lookWithGit(workspace, args, { maxOutput: MAX_FILE_BYTES }).catch(() => ''); // no such stash, commit or file
-  const memoryIn = (commit: string) => look('cat-file', 'blob', `${commit}:./${MEMORY_PATH}`);
+  const look = (args: string[], input = '') =>
+    lookWithGit(workspace, args, { maxOutput: MAX_FILE_BYTES, input }).catch(() => ''); // there is no stash, or no file
+  const read = async (blob: string) => (blob ? asInGit(await look(['cat-file', 'blob', blob])) : '');
   const since = `--since=${MOST_DAYS}.days.ago`;
-  const stashes = await look('log', '-g', `-${LOOKED_THROUGH}`, since, '--format=%H %P', 'refs/stash', '--');
-  for (const entry of stashes.split('\n').filter(Boolean)) {
-    const [stash = '', base = '', , untracked] = entry.split(' ');
-    const stashed = (untracked && (await memoryIn(untracked))) || (await memoryIn(stash));
-    const left = stashed && (await memoryIn(base));
-    if (stashed !== left && left === asInGit(text)) return stashed;
+  const stashes = await look(['log', '-g', `-${LOOKED_THROUGH}`, since, '--format=%H %P', 'refs/stash', '--']);
+  if (!stashes) return null;
+  // Each has the commit that it was made on, and, as its last parent, one with the files that were not tracked.
+  const commits = stashes
+    .trimEnd()
+    .split('\n')
+    .map((entry) => entry.split(' '))
+    .flatMap(([stash, base, , untracked = stash]) => [base, stash, untracked]);
+  const wanted = commits.map((commit) => `${commit}:./${MEMORY_PATH}\n`).join('');
+  const found = (await look(['cat-file', '--batch-check=%(objectname)'], wanted)).split('\n');
+  const blobs = found.map((blob) => (blob.endsWith(' missing') ? '' : blob));
+  for (let at = 0; at < commits.length; at += 3) {
+    const [before = '', tracked = '', untracked = ''] = blobs.slice(at, at + 3);
+    const taken = untracked || tracked;
+    if (taken && taken !== before && (await read(before)) === asInGit(text)) return read(taken);
   }
   return null;
 };
