@@ -73,24 +73,19 @@ export function WorkspaceBar({ onNewPane }: { onNewPane: OpenPane }) {
   );
 }
 
+/** There the maestro is talked to. */
+const showPanes = () => useApp.setState({ screen: 'cockpit', cockpitTab: 'terminals' });
+
 function Starters({ onNewPane }: { onNewPane: OpenPane }) {
   const t = useText();
-  const setScreen = useApp((state) => state.setScreen);
   const voiceOpen = useApp((state) => state.voiceOpen);
   const setVoiceOpen = useApp((state) => state.setVoiceOpen);
   const workspace = useActiveWorkspace();
   const paneRefusal = usePaneRefusal((state) => state.reason);
   return (
     <div className="bar-group">
-      <TextAction icon={FolderOpen} label={t('workspacebar.files')} onClick={() => setScreen('cockpit')} />
-      <TextAction
-        icon={MessageSquare}
-        label={t('workspacebar.chat')}
-        onClick={() => {
-          setScreen('cockpit');
-          useApp.getState().setCockpitTab('terminals'); // the maestro is talked to in its pane
-        }}
-      />
+      <TextAction icon={FolderOpen} label={t('workspacebar.files')} onClick={showPanes} />
+      <TextAction icon={MessageSquare} label={t('workspacebar.chat')} onClick={showPanes} />
       <TextAction
         icon={Mic}
         label={t('workspacebar.assistant')}

@@ -143,9 +143,9 @@ test('only programs that are here and have models are offered', () => {
   expect(newPaneGroups([], models)).toEqual([]);
 });
 
-test('"CHAT" leads from the board to the panes, where the maestro is talked to', () => {
+test.each(['FILES', 'CHAT'])('"%s" leads from the board to the panes', (label) => {
   start();
   useApp.getState().setCockpitTab('board');
-  fireEvent.click(button('CHAT'));
+  fireEvent.click(button(label));
   expect(useApp.getState()).toMatchObject({ screen: 'cockpit', cockpitTab: 'terminals' });
 });
