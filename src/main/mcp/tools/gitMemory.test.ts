@@ -240,4 +240,14 @@ test('a section written anew keeps what its author had not read, and brings back
   await call('project_memory_read');
   expect(await replace('Three')).toEqual({ ok: true });
   expect(await items()).toEqual(['Three']);
+
+  // What it has taken out itself, or has lost to the limit, it may write again.
+  await call('project_memory_archive', { section, content: 'Four' });
+  await call('project_memory_forget', { section, content: 'Four' });
+  expect(await replace('Four')).toEqual({ ok: true });
+  const tooMuch = ['Five', 'a'.repeat(15_000), 'b'.repeat(15_000)].join('\n');
+  await call('project_memory_note', { section, content: tooMuch });
+  expect(await replace('Five')).toEqual({ ok: true });
+  edit((text) => text.replace('- Five', '* Five'));
+  for (const content of ['Five', 'Six']) expect(await replace(content)).toEqual({ ok: true });
 });

@@ -171,6 +171,7 @@ export const projectMemoryTools = ({ state, struckOutOf, workspaceFor }: ToolKit
       destructive: true,
       async handler(facts, ctx) {
         const { removed } = await projectMemory(ctx).forget(facts);
+        state.memory.knownTo(ctx.missionId)?.drop(facts.content.split('\n'));
         return { ok: true, removed, ...(removed === 0 && { note: 'no matching archived line found' }) };
       },
     }),

@@ -73,7 +73,7 @@ export class ProjectMemoryService {
    * what is new to their author stays as it is, and they are told.
    */
   async note({ section, content, replace = false, known }: Entry & { replace?: boolean; known?: KnownFacts }) {
-    let dropped: string[] = [];
+    let gone: string[] = [];
     const result = await this.#change((sections) => {
       const target = sectionOf(sections, section);
       const items = toItems(content);
@@ -88,14 +88,15 @@ export class ProjectMemoryService {
         if (!isKept) length -= line.length + 1;
         return isKept;
       });
-      const kept = new Set(recent);
-      dropped = [...target.recent.filter((line) => !kept.has(line)), ...removed];
+      const kept = new Set(recent.map(factKey));
+      const stands = (line: string) => kept.has(factKey(line));
+      gone = [...target.recent, ...items].filter((line) => !stands(line));
       target.recent = recent;
-      const toTell = known && { unread: unread.filter((line) => kept.has(line)), removedSince: removed };
+      const toTell = known && { unread: unread.filter(stands), removedSince: removed };
       return { ok: true, truncated, ...toTell } as const;
     });
     known?.add([content, ...(result.unread ?? [])].join('\n'));
-    known?.drop(dropped); // who writes one of these again, means it
+    known?.drop(gone); // who writes one of these again, means it
     return result;
   }
 
