@@ -48,7 +48,7 @@ const PHRASES: Record<ReplyPart, string> = {
   may: 'pode|podem|voce pode|you can|you may|do it|do that|please do|please do it|please do that|faz isso|faca isso',
   goOn: 'go ahead|go for it|manda ver|manda bala|vai em frente|vai fundo',
   half: 'ok|okay|blz|alright|all right|right|fine|no problem|no worries|certo|beleza|isso|ta|ta bom|esta bem|tudo bem|pode ser|sem problema|sem problemas',
-  no: 'no|nope|not|not now|not yet|don t|dont|do not|never mind|leave it|wait|hold on|later|nao|agora nao|ainda nao|espera|espere|depois|deixa|deixa pra la',
+  no: 'no|nope|not|not now|not yet|don t|dont|do not|never mind|leave it|wait|hold on|later|nao|agora nao|ainda nao|espera|espere|depois|ja ja|deixa|deixa pra la',
   remark: `${GOOD}|${BOM}`,
   filler: `${COURTESIES}|${REPEATED}|already|ja|pls|plz|thx|thanks a lot|thank you very much|thank you so much|valeu|vlw|muito obrigado|muito obrigada|for now|yeah right|por mim|go ahead and|feel free to|let s|we can|podemos|vamos|just|and|then|e|entao|i mean|quer dizer|uh|er|hm|oh|ah|ne`,
 };

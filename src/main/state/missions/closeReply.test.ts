@@ -23,7 +23,7 @@ test.each([
   'sim, mas… | sim, mas antes corrija o rodapé | pode fechar depois | pode deixar',
   // A refusal or a doubt
   "not yet | close it? not yet | don't close it, looks good | wait, yes | close it 👎 | Yeah, right | yes? | ok? | Can you close it?",
-  'não encerrar | fecha não | não pode fechar | Ficou ótimo, mas não feche ainda | sim e não | pode encerrar?',
+  'sim, já já | não encerrar | fecha não | não pode fechar | Ficou ótimo, mas não feche ainda | sim e não | pode encerrar?',
   "I said not yet | as I said, fix the title first | that's not what I meant | I never said yes | já falei | já disse que não",
   'já falei pra arrumar o rodapé | não foi isso que eu disse | exactly, so keep going | anota aí pra próxima: chega na terça. depois pode fechar',
   // Something else
