@@ -65,7 +65,8 @@ export class CheckoutWatch {
     const isCurrent = () => this.#waits.get(missionId) === wait;
     const look = async () => {
       wait.next = undefined;
-      if (!isCurrent() || !this.#ports.isAtWork(missionId)) return;
+      if (!isCurrent()) return;
+      if (!this.#ports.isAtWork(missionId)) return wait.stopWatching?.();
       const begunAt = performance.now();
       const isSettled = await wait.settling.isSettled().catch(() => false); // the project may be gone for the moment
       if (!isCurrent()) return;
