@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync, readFileSync, rmSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { testRepository } from '../testRepository.ts';
 import { ProjectMemoryHistoryService } from './history.ts';
 import { ProjectMemoryService } from './service.ts';
@@ -237,4 +237,23 @@ test('a stash that is thrown away takes no memory along', async () => {
   git('stash', 'drop');
   await memory.announce();
   expect(readFileSync(file(root), 'utf8')).toContain('- Node\n- Vite\n');
+});
+
+test('a memory that was deleted after a stash, or never lay in this checkout, does not come out of it', async () => {
+  const { root, git } = testRepository();
+  const memory = new ProjectMemoryService(root);
+  await memory.note({ section: 'Stack', content: 'Node' });
+  vi.stubEnv('GIT_COMMITTER_DATE', new Date(Date.now() - 60_000).toISOString()); // the file was seen since
+  onTestFinished(() => void vi.unstubAllEnvs());
+  git('stash', '-u');
+  git('stash', 'apply');
+  rmSync(file(root));
+  expect(await memory.read()).toBe('');
+
+  vi.unstubAllEnvs();
+  await memory.note({ section: 'Stack', content: 'Node' });
+  git('stash', '-u');
+  const linked = `${root}-linked`;
+  git('worktree', 'add', linked);
+  expect(await new ProjectMemoryService(linked).read()).toBe('');
 });

@@ -62,9 +62,10 @@ export class ProjectMemoryService {
   /** Tells what the file says now: a person, or a pull, may have changed it. Fails when it cannot be read. */
   announce(): Promise<void> {
     return inTurn(this.#file, async () => {
-      const { text, isBack } = await this.#load();
-      if (isBack) await this.#write(text, null);
-      else this.#tell(text);
+      const { text, stashed, isBack } = await this.#load();
+      if (isBack) return this.#write(text, null);
+      if (text && stashed === null) await this.#besideStash.seen();
+      this.#tell(text);
     });
   }
 
@@ -175,7 +176,7 @@ export class ProjectMemoryService {
     await rm(temporary, { force: true });
     await writeFile(temporary, text, { flag: 'wx' }); // never through a link that lies there
     await rename(temporary, this.#file);
-    await this.#besideStash.end();
+    await this.#besideStash.seen();
   }
 
   #tell(text: string): void {

@@ -2,15 +2,15 @@
  * A `git stash -u` takes the memory away with all else that is not committed, and brings nothing back once the app has
  * written another file in its place. So until the user takes their stash back, the memory goes on in git's folder.
  */
-import { mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
+import { mkdir, readFile, rename, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { lookWithGit } from '../git.ts';
 import { writeSections } from './edit.ts';
 import { MAX_FILE_BYTES, MEMORY_PATH, parseSections, sectionOf, type Sections } from './format.ts';
 
 /** Whoever has not taken it back by then has forgotten it, and is to find the memory's file in its place again. */
-const MOST_DAYS = 30;
-const LOOKED_THROUGH = 10;
+const MOST_MS = 30 * 24 * 60 * 60 * 1000;
+const NOTED = 'memory.json';
 
 /** The memory as it goes on, and as it was when the stash took it. */
 interface Aside {
@@ -18,15 +18,21 @@ interface Aside {
   stashed: string;
 }
 
+interface Noted {
+  /** When the file was last seen in its place. An older stash has not taken it away since: the user may have deleted it. */
+  seenAt: number;
+  aside: Aside | null;
+}
+
 const asInGit = (text: string) => text.replaceAll('\r\n', '\n');
 
-/** What a stash has taken from a project whose memory file now says `text`; null when that is no stash's doing. */
-const takenFrom = async (workspace: string, text: string): Promise<string | null> => {
+/** What a stash since then has taken from a project whose memory file now says `text`; null when that is no stash's doing. */
+const takenFrom = async (workspace: string, text: string, since: number): Promise<string | null> => {
   const look = (args: string[], input = '') =>
     lookWithGit(workspace, args, { maxOutput: MAX_FILE_BYTES, input }).catch(() => ''); // there is no stash, or no file
   const read = async (blob: string) => (blob ? asInGit(await look(['cat-file', 'blob', blob])) : '');
-  const since = `--since=${MOST_DAYS}.days.ago`;
-  const stashes = await look(['log', '-g', `-${LOOKED_THROUGH}`, since, '--format=%H %P', 'refs/stash', '--']);
+  const seconds = Math.floor(Math.max(since, Date.now() - MOST_MS) / 1000);
+  const stashes = await look(['log', '-g', `--since=${seconds}`, '--format=%H %P', 'refs/stash', '--']);
   if (!stashes) return null;
   // Each has the commit that it was made on, and, as its last parent, one with the files that were not tracked.
   const commits = stashes
@@ -46,7 +52,7 @@ const takenFrom = async (workspace: string, text: string): Promise<string | null
 };
 
 /** Brings into a memory what has become of another one since both were the same. */
-export const catchUp = (text: string, { text: other, stashed: before }: Aside): string => {
+const catchUp = (text: string, { text: other, stashed: before }: Aside): string => {
   if (!text.trim() || text === before) return other;
   const [sections, then, now] = [text, before, other].map(parseSections) as [Sections, Sections, Sections];
   for (const name of new Set([...then.keys(), ...now.keys()])) {
@@ -63,6 +69,7 @@ export const catchUp = (text: string, { text: other, stashed: before }: Aside): 
 /** Lives for one call; git's folder and the stash are its only state. */
 export class MemoryBesideStash {
   readonly #workspace: string;
+  #place: Promise<string> | undefined;
 
   constructor(workspace: string) {
     this.#workspace = workspace;
@@ -73,37 +80,41 @@ export class MemoryBesideStash {
    * it lacks what was written aside.
    */
   async complete(text: string): Promise<{ text: string; stashed: string | null; isBack: boolean }> {
-    const [stashed, aside] = await Promise.all([takenFrom(this.#workspace, text), this.#read()]);
+    const { seenAt, aside } = await this.#read();
+    const stashed = seenAt > 0 ? await takenFrom(this.#workspace, text, seenAt) : null;
     const current = stashed ?? text;
     return { text: aside ? catchUp(current, aside) : current, stashed, isBack: aside !== null && stashed === null };
   }
 
-  async keep({ text, stashed }: Aside): Promise<void> {
+  async keep(aside: Aside): Promise<void> {
+    const { seenAt } = await this.#read();
+    await this.#save({ seenAt, aside });
+  }
+
+  /** The file lies in its place, and lacks nothing. */
+  async seen(): Promise<void> {
+    await this.#save({ seenAt: Date.now(), aside: null }).catch(() => {}); // where git can't write, it can't stash either
+  }
+
+  async #read(): Promise<Noted> {
+    const file = this.#folder().then((folder) => readFile(join(folder, NOTED), 'utf8'));
+    const text = await file.catch(() => ''); // there may be no git
+    return text ? (JSON.parse(text) as Noted) : { seenAt: 0, aside: null };
+  }
+
+  async #save(noted: Noted): Promise<void> {
     const folder = await this.#folder();
-    if (!folder) throw new Error(`${this.#workspace} is no git repository any more.`);
     await mkdir(folder, { recursive: true });
-    await writeFile(join(folder, 'new.json'), JSON.stringify({ text, stashed } satisfies Aside));
-    await rename(join(folder, 'new.json'), join(folder, 'memory.json'));
+    await writeFile(join(folder, 'new.json'), JSON.stringify(noted));
+    await rename(join(folder, 'new.json'), join(folder, NOTED));
   }
 
-  async end(): Promise<void> {
-    const folder = await this.#folder();
-    if (folder) await rm(join(folder, 'memory.json'), { force: true });
-  }
-
-  async #read(): Promise<Aside | null> {
-    const folder = await this.#folder();
-    if (!folder) return null;
-    const text = await readFile(join(folder, 'memory.json'), 'utf8').catch(() => '');
-    return text ? (JSON.parse(text) as Aside) : null;
-  }
-
-  /** A repository can hold several projects. */
-  async #folder(): Promise<string | null> {
-    const places = await lookWithGit(this.#workspace, ['rev-parse', '--absolute-git-dir', '--show-prefix']).catch(
-      () => '',
-    );
-    const [gitFolder, prefix = ''] = places.split('\n');
-    return gitFolder ? join(gitFolder, 'evu-memory', prefix) : null;
+  /** In git's own. A repository can hold several projects. */
+  #folder(): Promise<string> {
+    const places = () => lookWithGit(this.#workspace, ['rev-parse', '--absolute-git-dir', '--show-prefix']);
+    return (this.#place ??= places().then((said) => {
+      const [gitFolder = '', prefix = ''] = said.split('\n');
+      return join(gitFolder, 'evu-memory', prefix);
+    }));
   }
 }
