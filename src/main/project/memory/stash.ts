@@ -111,10 +111,10 @@ export class MemoryBesideStash {
 
   /** In git's own. A repository can hold several projects. */
   #folder(): Promise<string> {
-    const places = () => lookWithGit(this.#workspace, ['rev-parse', '--absolute-git-dir', '--show-prefix']);
-    return (this.#place ??= places().then((said) => {
-      const [gitFolder = '', prefix = ''] = said.split('\n');
-      return join(gitFolder, 'evu-memory', prefix);
-    }));
+    const ask = async (what: string) => (await lookWithGit(this.#workspace, ['rev-parse', what])).slice(0, -1);
+    this.#place ??= Promise.all([ask('--absolute-git-dir'), ask('--show-prefix')]).then(([gitFolder, prefix]) =>
+      join(gitFolder, 'evu-memory', prefix),
+    );
+    return this.#place;
   }
 }
