@@ -1,18 +1,21 @@
 /** The emulator alone, with a shell behind a WebSocket: as every terminal in a web page has it. */
 import { once } from 'node:events';
-import { cpSync, writeFileSync } from 'node:fs';
+import { cpSync, readFileSync, writeFileSync } from 'node:fs';
+import { stripTypeScriptTypes } from 'node:module';
 import type { AddressInfo } from 'node:net';
 import path from 'node:path';
 import { spawn } from '@lydell/node-pty';
 import { WebSocketServer } from 'ws';
 
 const modules = path.join(import.meta.dirname, '../../node_modules');
+const counts = path.join(import.meta.dirname, '../../packages/shared/src/terminalCounts.ts');
 
 /** Writes a page in which `await openTerminal(element, cols, rows, port)` gives `{ terminal, type }`, set up as ours is. */
 export const writeTerminalPage = (folder: string, body: string): void => {
   cpSync(`${modules}/@xterm/xterm/lib/xterm.js`, `${folder}/xterm.js`);
   cpSync(`${modules}/@xterm/xterm/css/xterm.css`, `${folder}/xterm.css`);
   cpSync(`${modules}/@fontsource/geist-mono/files/geist-mono-latin-400-normal.woff2`, `${folder}/mono.woff2`);
+  writeFileSync(`${folder}/counts.js`, stripTypeScriptTypes(readFileSync(counts, 'utf8')));
   writeFileSync(
     `${folder}/index.html`,
     `<!doctype html><link rel="stylesheet" href="xterm.css"><script src="xterm.js"></script>
@@ -23,6 +26,7 @@ export const writeTerminalPage = (folder: string, body: string): void => {
         cols, rows, fontFamily: "'Geist Mono'", fontSize: 11.5, lineHeight: 1.35, scrollback: 5000,
         cursorStyle: 'bar', cursorBlink: true, cursorInactiveStyle: 'none',
       });
+      (await import('./counts.js')).limitCounts(terminal); // else a flood of nonsense stops this page for an hour
       terminal.open(element);
       const socket = new WebSocket('ws://127.0.0.1:' + port);
       let untold = 0;
