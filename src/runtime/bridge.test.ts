@@ -40,7 +40,7 @@ test('a reply with long lists arrives whole, whatever else is in it', async () =
   page.emit('Runtime.executionContextCreated', {
     context: { id: 1, origin: '', name: '', uniqueId: '1', auxData: { frameId: 'main', isDefault: true } },
   });
-  const payload = ` ${JSON.stringify({ stream: '/messages/1', id: 7, channel: 'all' })}`;
+  const payload = ` ${JSON.stringify({ stream: '1', id: 7, channel: 'all' })}`;
   page.emit('Runtime.bindingCalled', { name: 'postToMain', payload, executionContextId: 1 });
   await vi.waitFor(() => expect(Buffer.concat(written).at(-1)).toBe(10));
   expect(Buffer.concat(written).toString()).toBe(`${JSON.stringify({ id: 7, rows: reply })}\n`);

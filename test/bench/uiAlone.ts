@@ -8,7 +8,9 @@ const ui = path.join(import.meta.dirname, '../../dist/ui');
 
 /** Serves the UI as it is built, and answers these channels at once. Without "app:snapshot" it shows nothing. */
 export const serveUiAlone = async (replies: Record<string, unknown>) => {
-  const post = `postToMain = (text) => {
+  const post = `const load = fetch;
+  fetch = (url, ...options) => load(String(url).endsWith('.ui.localhost/') ? '/messages' : url, ...options);
+  postToMain = (text) => {
     const question = text.slice(1);
     if (${JSON.stringify(Object.keys(replies))}.includes(JSON.parse(question).channel)) {
       void fetch('/ask', { method: 'POST', body: question });
@@ -21,7 +23,7 @@ export const serveUiAlone = async (replies: Record<string, unknown>) => {
   const address = await serve(ui, (request, response) => {
     if (request.url === '/') {
       response.setHeader('Content-Type', 'text/html').end(html);
-    } else if (request.url!.startsWith('/messages/')) {
+    } else if (request.url === '/messages') {
       response.flushHeaders();
       page.resolve(response);
       messages = Promise.resolve(response);

@@ -29,8 +29,8 @@ const hostile = `<title>Trying</title><script type="module">
       attempt(url, fetch(url)),
       attempt(url + ' picture', load('img', url + '/icon.png')),
       attempt(url + ' script', load('script', url + '/assets/index.js')),
-      attempt(url + ' messages', fetch(url + '/messages/x')),
     ]),
+    attempt('messages', fetch('http://x.ui.localhost/')),
   ]);
   document.title = 'Reached: ' + reached.join(', ');
 </script>`;
