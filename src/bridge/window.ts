@@ -5,5 +5,6 @@ export const window = ({ post, on }: Wire) => ({
   toggleMaximize: () => post('window:toggleMaximize'),
   close: () => post('window:close'),
   onState: (listener: Listener<'window:state'>) => on('window:state', listener),
+  onClosing: (listener: Listener<'window:closing'>) => on('window:closing', listener),
   onReturned: (listener: Listener<'window:returned'>) => on('window:returned', listener),
 });

@@ -3,16 +3,20 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { expect, onTestFinished, test } from 'vitest';
 import { openWorkspace, prepareProject } from '../support/agentsAtWork.ts';
+import { openDisplay } from '../support/display.ts';
+import { lacks } from '../support/systemPackages.ts';
 import { startApp } from '../support/window.ts';
 
-test('the app asks before it closes over text in a web page, and only then', async () => {
+test.skipIf(lacks('realKeys'))('the app asks before it closes over text in a web page, and only then', async () => {
   const site = createServer((_, response) => {
     response.setHeader('Content-Type', 'text/html').end('<title>Wiki</title><textarea autofocus></textarea>');
   });
   await once(site.listen(0, '127.0.0.1'), 'listening');
   onTestFinished(() => void site.close());
+  const display = await openDisplay();
+  onTestFinished(display.close);
   const { folder, project } = prepareProject();
-  const app = await startApp({ folder });
+  const app = await startApp({ folder, args: [], env: display.env });
   onTestFinished(() => app.discard());
   await app.evaluate(`evu.settings.set({ locale: 'en' })`);
   const workspaceId = await openWorkspace(app, project);
@@ -26,16 +30,19 @@ test('the app asks before it closes over text in a web page, and only then', asy
   await page.click('textarea');
   await page.type('My long report');
   await expect.poll(unsaved).toEqual(['Wiki']);
-  await app.click('Close', { patience: 10_000 });
-  await app.sees('Leave this page?');
-  await app.click('Stay');
-  await app.waitFor(`document.querySelector('[role=dialog]') === null`);
+  const ways = [() => app.click('Close', { patience: 10_000 }), () => display.xdotool('key', 'alt+F4')];
+  for (const close of ways) {
+    await close();
+    await app.sees('Leave this page?');
+    await app.click('Stay');
+    await app.waitFor(`document.querySelector('[role=dialog]') === null`);
+  }
   expect(await page.evaluate('document.querySelector("textarea").value')).toBe('My long report');
 
   await page.click('textarea');
   await page.press('Control+a');
   await page.press('Backspace');
   await expect.poll(unsaved).toEqual([]);
-  await app.click('Close', { patience: 10_000 });
+  await display.xdotool('key', 'alt+F4');
   expect(await app.end).toBe(0);
 });

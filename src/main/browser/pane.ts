@@ -54,6 +54,8 @@ interface PaneOptions {
   annotationsDir: string | undefined;
   /** The address, the history or the comments are others now. */
   changed: () => void;
+  /** Somebody types in the page. */
+  written: () => void;
   /** For the person, wherever they are. */
   notify: (text: string) => void;
   /** Without it, no link is ever opened on an agent's behalf. */
@@ -426,7 +428,7 @@ export class BrowserPane {
   }
 
   #listen(view: View): void {
-    const { changed } = this.#options;
+    const { changed, written } = this.#options;
     view.on('loading', () => this.setStatus('thinking'));
     view.on('idle', () => this.setStatus('idle'));
     view.on('loaded', () => {
@@ -455,6 +457,7 @@ export class BrowserPane {
     view.on('written', (by) => {
       if (by === 'person') this.#writer = by;
       else this.#writer ??= by;
+      written();
     });
     view.on('typed', (isEnter) => {
       this.watch = null;

@@ -1,10 +1,18 @@
+import { useEffect } from 'react';
 import { ConfirmDialog } from '../kit/index.ts';
 import { useSuspendNativeViews } from '../store/nativeViews.ts';
-import { type UnsavedPages, useUnsavedPages } from '../store/unsavedPages.ts';
+import { closeWindow, type UnsavedPages, useUnsavedPages } from '../store/unsavedPages.ts';
 import { useText } from '../texts.ts';
 
 /** Before panes are closed in which something typed is not saved. */
 export function UnsavedPagesDialog() {
+  useEffect(() => {
+    const end = evu.window.onClosing(() => void closeWindow());
+    return () => {
+      end();
+      window.onbeforeunload = null; // else nobody could close the window any more
+    };
+  }, []);
   const asked = useUnsavedPages((state) => state.asked);
   return asked && <Question {...asked} />;
 }

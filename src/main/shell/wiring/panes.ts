@@ -1,5 +1,6 @@
 import type { PaneEvent } from '@halvek/shared/domain/paneEvent';
 import type { Broadcast } from '@halvek/shared/ipc/pushes';
+import { ignoreGone } from '../../../runtime/commandError.ts';
 import { browserHandlers } from '../../browser/handlers.ts';
 import { BrowserPaneService } from '../../browser/service.ts';
 import { HalvekPaneService, MaestroPaneService } from '../../panes/echo.ts';
@@ -40,6 +41,10 @@ export const wirePanes = ({ state, hooks, folder, desktop, mainWindow, broadcast
   const browser = new BrowserPaneService(sink, () => mainWindow.last, {
     annotationsDir: `${folder}/browser-annotations`,
     onAnnotateState: (page) => broadcast('browser:annotate:state', page),
+    onWindowKept: () => {
+      broadcast('window:closing', {});
+      mainWindow.get()?.raise().catch(ignoreGone); // the desktop's bar closes minimised windows, too
+    },
     vetting: () => import('../../actionSafety/links.ts'),
     accounts: desktop && {
       openWindow: (options) => desktop.openWindow(options),
