@@ -7,10 +7,10 @@ import { openDisplay } from '../support/display.ts';
 import { lacks } from '../support/systemPackages.ts';
 import { startApp } from '../support/window.ts';
 
-test.skipIf(lacks('realKeys'))('the app asks before it closes over text in a web page, and only then', async () => {
-  const site = createServer((_, response) => {
-    response.setHeader('Content-Type', 'text/html').end('<title>Wiki</title><textarea autofocus></textarea>');
-  });
+test.skipIf(lacks('realKeys'))('the app asks before it closes over work in a web page, and only then', async () => {
+  const html = `<title>Wiki</title><textarea autofocus></textarea>
+    <button onclick="onbeforeunload = (event) => event.preventDefault()">Draw</button>`;
+  const site = createServer((_, response) => void response.setHeader('Content-Type', 'text/html').end(html));
   await once(site.listen(0, '127.0.0.1'), 'listening');
   onTestFinished(() => void site.close());
   const display = await openDisplay();
@@ -27,22 +27,28 @@ test.skipIf(lacks('realKeys'))('the app asks before it closes over text in a web
   const page = await app.pageAt(address);
   const unsaved = async () => (await app.evaluate(`evu.browser.unsaved(['${id}'])`)).titles;
 
-  await page.click('textarea');
-  await page.type('My long report');
-  await expect.poll(unsaved).toEqual(['Wiki']);
-  const ways = [() => app.click('Close', { patience: 10_000 }), () => display.xdotool('key', 'alt+F4')];
-  for (const close of ways) {
+  const stayAfter = async (close: () => Promise<unknown>) => {
+    await expect.poll(unsaved).toEqual(['Wiki']);
     await close();
     await app.sees('Leave this page?');
     await app.click('Stay');
     await app.waitFor(`document.querySelector('[role=dialog]') === null`);
-  }
+  };
+  const byDesktop = () => display.xdotool('key', 'alt+F4');
+
+  await page.click('Draw');
+  await stayAfter(byDesktop);
+  await page.evaluate('onbeforeunload = null');
+  await page.click('textarea');
+  await page.type('My long report');
+  await stayAfter(byDesktop);
+  await stayAfter(() => app.click('Close', { patience: 10_000 }));
   expect(await page.evaluate('document.querySelector("textarea").value')).toBe('My long report');
 
   await page.click('textarea');
   await page.press('Control+a');
   await page.press('Backspace');
   await expect.poll(unsaved).toEqual([]);
-  await display.xdotool('key', 'alt+F4');
+  await byDesktop();
   expect(await app.end).toBe(0);
 });

@@ -54,8 +54,8 @@ interface PaneOptions {
   annotationsDir: string | undefined;
   /** The address, the history or the comments are others now. */
   changed: () => void;
-  /** Somebody types in the page. */
-  written: () => void;
+  /** Somebody has typed or the person has clicked in the page: now something may be lost with it. */
+  used: () => void;
   /** For the person, wherever they are. */
   notify: (text: string) => void;
   /** Without it, no link is ever opened on an agent's behalf. */
@@ -428,7 +428,7 @@ export class BrowserPane {
   }
 
   #listen(view: View): void {
-    const { changed, written } = this.#options;
+    const { changed, used } = this.#options;
     view.on('loading', () => this.setStatus('thinking'));
     view.on('idle', () => this.setStatus('idle'));
     view.on('loaded', () => {
@@ -457,7 +457,7 @@ export class BrowserPane {
     view.on('written', (by) => {
       if (by === 'person') this.#writer = by;
       else this.#writer ??= by;
-      written();
+      used();
     });
     view.on('typed', (isEnter) => {
       this.watch = null;
@@ -469,6 +469,7 @@ export class BrowserPane {
       this.watch = null;
       this.#lastStepAt = performance.now();
       this.personSteps += 1;
+      used();
       if (this.ownWindow) view.focus().catch(ignoreGone);
     });
     view.on('history', changed);

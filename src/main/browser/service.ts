@@ -15,7 +15,7 @@ interface BrowserPaneOptions {
   /** Where the pictures of comments are kept: agents read them later. */
   annotationsDir?: string;
   onAnnotateState?: (state: BrowserAnnotateState) => void;
-  /** The desktop was to close the main window, which has stayed: something was typed in its pages. */
+  /** The desktop was to close the main window, which has stayed: its web pages have been used. */
   onWindowKept?: () => void;
   /** Without it, no link is ever opened on an agent's behalf. */
   vetting?: () => Promise<Vetting>;
@@ -61,7 +61,7 @@ export class BrowserPaneService implements PaneService {
       sink: this.#sink,
       annotationsDir: this.#options.annotationsDir,
       changed: () => this.#tell(paneId),
-      written: () => void this.#getWindow()?.keepOpen(() => this.#options.onWindowKept?.()),
+      used: () => void this.#getWindow()?.keepOpen(() => this.#options.onWindowKept?.()),
       notify: (text) => void this.#getWindow()?.notify('Halvek Evu', text).catch(ignoreGone),
       vetting: this.#options.vetting,
       patienceMs: this.#options.patienceMs ?? 20_000,

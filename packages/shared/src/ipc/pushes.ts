@@ -81,7 +81,7 @@ export interface WindowPushes {
   'memory:pressure': MemoryPressureSnapshot;
   'browser:annotate:state': BrowserAnnotateState;
   'window:state': { maximized: boolean };
-  /** The desktop was to close the window, which has stayed, as something was typed in its web pages. */
+  /** The desktop was to close the window, which has stayed, as its web pages have been used. */
   'window:closing': Record<string, never>;
   /** The person uses the window again, after a while elsewhere. */
   'window:returned': Record<string, never>;
