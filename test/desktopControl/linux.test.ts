@@ -189,6 +189,10 @@ describe.skipIf(lacks('desktop'))('on X11', () => {
     await desktop.run('python3', '-I', '-c', HAND);
     await driver.type('b');
     expect(await driver.typedAt()).toBeGreaterThan(begun); // our own key hides no other
+    await service.activateWindow('2026', { byTitle: true });
+    expect(await service.turnTo(desktop.notesId, 60_000)).toMatchObject({ code: 'PERSON_TYPES' });
+    expect(await service.activeWindow()).toMatchObject({ window: { title: '2026' } });
+    expect(await service.turnTo(desktop.notesId, 1)).toEqual({ ok: true });
   });
 
   test('what the person does beside gets neither clicks nor keys', async () => {

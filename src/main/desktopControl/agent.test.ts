@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { aMission, testTools } from '../mcp/kit/testing.ts';
 import { desktopTools } from '../mcp/tools/desktop.ts';
+import { DesktopError } from './contract.ts';
 import { FakeDesktopDriver } from './drivers/fake.ts';
 import { DesktopControlService } from './service.ts';
 
@@ -66,6 +67,12 @@ test('a click and a change of window wait for the person, and are not made in a 
   expect(await click()).toMatchObject({ message: expect.stringContaining('look again') });
   expect(await call('desktop_window_activate', { target: 'calc' })).toEqual({ ok: true });
   expect(looks).toBe(4);
+  const turn = driver.activateWindow.bind(driver);
+  driver.activateWindow = async () => {
+    driver.activateWindow = turn;
+    throw new DesktopError('PERSON_TYPES', 'They went on after the last look.');
+  };
+  expect(await call('desktop_window_activate', { target: 'notes' })).toEqual({ ok: true });
   Object.assign(driver, { typedAt: async () => ((mission.status = 'paused'), 0) });
   expect(await click()).toMatchObject({ code: 'MISSION_PAUSED' });
   mission.status = 'running';

@@ -2,6 +2,7 @@
  * An agent at a desktop where a person works too. Before it acts, they allow it, and finish typing where it takes the
  * keyboard. It acts only in the window that it has seen in front: they may have turned to another.
  */
+import { TYPING_PAUSE_MS } from '../common/personTypes.ts';
 import type { InputTarget, MouseButton } from './contract.ts';
 import type { DesktopControlService } from './service.ts';
 
@@ -111,7 +112,8 @@ export class DesktopAgent {
       () => onWait?.(true),
     );
     if (pause.ok && pause.hasWaited) onWait?.(false);
-    return refusal() ?? (pause.ok ? act(pause.hasWaited) : pause);
+    const done = refusal() ?? (pause.ok ? await act(pause.hasWaited) : pause);
+    return !done.ok && done.code === 'PERSON_TYPES' ? this.#onceTypingPauses(act) : done;
   }
 
   /** At a point that the agent knows from its last look. */
@@ -145,7 +147,7 @@ export class DesktopAgent {
     return this.#onceTypingPauses(async () => {
       const front = await this.#front();
       const turning = Date.now(); // what they typed until then went elsewhere
-      const turned = await this.#service.turnTo(found.id);
+      const turned = await this.#service.turnTo(found.id, TYPING_PAUSE_MS);
       if (!turned.ok) return turned;
       if (front !== found.id) this.#seen.knowsTextUntil = turning;
       this.#seen.window = found.id;
@@ -156,7 +158,8 @@ export class DesktopAgent {
 
   /** Chosen for the agent, which presses no keys there before it is told. `check` may refuse at the last moment. */
   activateFound(id: string, check: () => Promise<Refusal | null>): Promise<Answer> {
-    return this.#onceTypingPauses(async () => (await check()) ?? this.#call.refusal() ?? this.#service.turnTo(id));
+    const turn = () => this.#service.turnTo(id, TYPING_PAUSE_MS);
+    return this.#onceTypingPauses(async () => (await check()) ?? this.#call.refusal() ?? turn());
   }
 
   move(x: number, y: number): Promise<Answer> {

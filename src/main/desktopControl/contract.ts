@@ -8,6 +8,7 @@ type DesktopErrorCode =
   | 'DESKTOP_PERMISSION_PENDING'
   | 'NO_WINDOW'
   | 'OTHER_WINDOW' // another one is where the input was meant to go, so it was not sent
+  | 'PERSON_TYPES' // their next letters would go into the window
   | 'BAD_KEY';
 
 /** An error whose message is read by an agent, and says what to do. */
@@ -118,8 +119,11 @@ export interface DesktopDriver {
   /** All windows that have a title; minimised ones where the desktop tells of them. */
   listWindows(): Promise<DesktopWindow[]>;
   activeWindow?(): Promise<DesktopWindow | null>;
-  /** The id is one that `listWindows` has just given. */
-  activateWindow(id: string): Promise<void>;
+  /**
+   * The id is one that `listWindows` has just given. With a pause, it fails with `PERSON_TYPES` where the driver sees at
+   * the last moment that the person has not paused for so long.
+   */
+  activateWindow(id: string, pauseMs?: number): Promise<void>;
   /** Runs `open`, which opens a window of this size, keeps the keyboard from it, and gives its id; null if that failed. */
   openUnfocused?(width: number, height: number, open: () => Promise<void>): Promise<string | null>;
   /** Returns when it is there. */

@@ -205,8 +205,8 @@ export class DesktopControlService {
   }
 
   /** Brings it to the front at once, if `findWindow` has just given the id. */
-  turnTo(id: string) {
-    return guard(() => this.#driver.activateWindow(id));
+  turnTo(id: string, pauseMs?: number) {
+    return guard(() => this.#driver.activateWindow(id, pauseMs));
   }
 
   async activateWindow(idOrTitle: string, options?: { byTitle: boolean }) {

@@ -254,9 +254,7 @@ export class LinuxDesktopDriver implements DesktopDriver {
 
   async typedAt(): Promise<number> {
     if (this.#session !== 'x11') return 0; // of Wayland's keys, X knows some
-    const answer = await this.#ask(systemPython(), '-I', LAST_KEY_SCRIPT);
-    const [byHand = 0, byAnyone = 0] = answer.split(' ').map(Number);
-    return Math.max(byHand, byAnyone > this.#ownKeyAt ? byAnyone : 0);
+    return Number(await this.#ask(systemPython(), '-I', LAST_KEY_SCRIPT, this.#ownKeyAt));
   }
 
   async awaitField(into: InputTarget): Promise<CountMissing | null> {
@@ -455,9 +453,15 @@ export class LinuxDesktopDriver implements DesktopDriver {
     return found && { id: found[2]!, title: found[1]!.trim() };
   }
 
-  async activateWindow(id: string) {
-    // With --sync it waits 15 s where the window's question comes.
-    const asked = await this.#run('xdotool', ['windowactivate', id]);
+  async activateWindow(id: string, pauseMs = 0) {
+    const turn = ['windowactivate', id]; // with --sync it waits 15 s where the window's question comes
+    let asked: RunResult | undefined;
+    if (pauseMs > 0 && this.#session === 'x11') {
+      // One program looks and turns: between two, the person's next letters would get into the window.
+      asked = await this.#run(systemPython(), ['-I', LAST_KEY_SCRIPT, this.#ownKeyAt, pauseMs, 'xdotool', ...turn]);
+      if (asked.stdout) throw new DesktopError('PERSON_TYPES', 'The user is typing.');
+    }
+    if (!asked?.ok) asked = await this.#run('xdotool', turn);
     if (asked.stderr.includes('BadWindow')) throw windowGone(id);
     if (!asked.ok) throw programFailed('xdotool', asked);
     const end = Date.now() + ACTIVATE_MS;

@@ -1,8 +1,11 @@
 """
-Prints when a key was last pressed or released, in milliseconds since 1970: on a keyboard that somebody can touch, and on
-any, with the one by which programs type. Somebody may type by such a program, from afar.
+Prints when the person last pressed or released a key, in milliseconds since 1970. Keys come from a keyboard that somebody
+can touch, or from the one by which programs type: somebody may type by such a program, from afar. The first argument tells
+when we did so last. With a pause and a command after it, nothing is printed when they have paused for so long: the command
+is run at once, before their next key.
 """
 import ctypes
+import os
 import sys
 import time
 
@@ -44,4 +47,9 @@ def last_key(keyboard):
     return now - (value.high << 32) - value.low
 
 
-print(max(map(last_key, touched), default=0), last_key(ALL_KEYBOARDS))
+own_key_at, command = int(sys.argv[1]), sys.argv[3:]
+by_anyone = last_key(ALL_KEYBOARDS)
+typed_at = max([by_anyone if by_anyone > own_key_at else 0, *map(last_key, touched)])
+if command and now - typed_at >= int(sys.argv[2]):
+    os.execvp(command[0], command)
+print(typed_at)
