@@ -226,13 +226,16 @@ describe.skipIf(lacks('desktop'))('on X11', () => {
     await moving;
 
     await click('Body');
-    const typing = service.type('a'.repeat(300), notesId);
-    await until('the first letters', () => got.text.length > 10);
-    await service.activateWindow('2026', { byTitle: true }); // the person turns to it
-    expect(await typing).toMatchObject({ code: 'OTHER_WINDOW', message: expect.stringMatching(/after \d+ of 300/) });
-    const typed = Number(/after (\d+)/.exec(((await typing) as { message: string }).message)![1]);
-    await expect.poll(() => typed - got.text.length, soon).toBeLessThanOrEqual(1); // the last may have met the turn
-    expect(got.text.length).toBeLessThanOrEqual(typed);
+    for (let turn = 0, typed = 0; turn < 5; turn++) {
+      await service.activateWindow(notesId);
+      const typing = service.type('a'.repeat(300), notesId);
+      await until('the first letters', () => got.text.length > typed + 10);
+      await service.activateWindow('2026', { byTitle: true }); // the person turns to it
+      const stopped = await typing;
+      expect(stopped).toMatchObject({ code: 'OTHER_WINDOW', message: expect.stringMatching(/after \d+ of 300/) });
+      typed += Number(/after (\d+)/.exec((stopped as { message: string }).message)![1]);
+      await expect.poll(() => got.text.length, soon).toBe(typed); // none went astray
+    }
     expect(await service.press('Delete', notesId)).toMatchObject({ code: 'OTHER_WINDOW' });
     const unknown = await service.type(`${'a'.repeat(100)}\x01`);
     expect(unknown).toMatchObject({ message: expect.stringMatching(/U\+0001.* after 80 of 101/) });

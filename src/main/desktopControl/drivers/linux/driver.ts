@@ -57,6 +57,11 @@ const GNOME_LOCK = ['--dest=org.gnome.Shell.ScreenShield', '/org/gnome/ScreenSav
 const LETTER_MS = 10;
 
 type Args = (string | number)[];
+interface Typed {
+  typed?: number;
+  isElsewhere?: boolean;
+  keys?: string[];
+}
 
 const unavailable = (message: string) => new DesktopError('DESKTOP_UNAVAILABLE', message);
 const lacking = (hint: string): Capability => ({ available: false, tool: null, hint });
@@ -289,7 +294,10 @@ export class LinuxDesktopDriver implements DesktopDriver {
     let typed = 0;
     try {
       while (typed < letters.length) {
-        const keys = await this.#keysOf(letters.slice(typed).join(''), into);
+        const { keys, ...done } = await this.#typeAtOnce(letters.slice(typed).join(''), into);
+        typed += done.typed ?? 0;
+        if (done.isElsewhere) throw new OtherWindowError('Another window has come to the front.');
+        if (!keys) continue;
         await withXdotool(this.#env, async (ask) => {
           let answer = await ask(...FOCUS);
           for (const key of keys) {
@@ -306,14 +314,17 @@ export class LinuxDesktopDriver implements DesktopDriver {
     }
   }
 
-  /** Of as many letters as the keyboard has room for. */
-  async #keysOf(text: string, into: InputTarget): Promise<string[]> {
+  /** As many letters as the keyboard has room for. Where a library is missing it gives their keys, for xdotool to press. */
+  async #typeAtOnce(text: string, into: InputTarget): Promise<Typed> {
     const window = Number(into ?? (await this.activeWindow())?.id ?? 0);
-    const input = JSON.stringify({ text, window });
-    const result = await this.#run(systemPython(), ['-I', LETTERS_SCRIPT], { input });
-    if (result.ok) return JSON.parse(result.stdout);
+    const input = JSON.stringify({ text, window, into: into === undefined ? null : Number(into) });
+    const result = await this.#run(systemPython(), ['-I', LETTERS_SCRIPT], { input, outlivesApp: true });
+    if (result.ok) {
+      this.#ownKeyAt = Date.now();
+      return JSON.parse(result.stdout);
+    }
     if (result.ended !== 'notStarted') throw programFailed('Typing', result);
-    if (/^[ -~\r\t]*$/.test(text)) return Array.from(text, keyOfAscii);
+    if (/^[ -~\r\t]*$/.test(text)) return { keys: Array.from(text, keyOfAscii) };
     throw unavailable(
       'Letters beyond a to z need python3. Install it with `sudo apt install python3` and try again. Nothing was typed.',
     );

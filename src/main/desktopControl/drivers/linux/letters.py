@@ -1,7 +1,8 @@
 """
-Prints, as JSON, the names of the keys that type a text's letters, which come with the number of the window as JSON on
-standard input. Letters that the keyboard lacks are put on its unused keys, and stay there: a program looks up a key only
-when it reads it, which may be long after it was pressed. Where there are not enough keys, the list ends early.
+Types a text, which comes with the numbers of windows as JSON on standard input, and prints how many letters it typed. Where
+xdotool's library is missing, it prints the names of their keys for xdotool itself. Letters that the keyboard lacks are put
+on its unused keys, and stay there: a program looks up a key only when it reads it, which may be long after it was pressed.
+Where there are not enough keys, only the first letters are typed.
 """
 import ctypes
 import json
@@ -13,6 +14,9 @@ MARK = 0x100E5F0  # a letter that nobody uses: what Shift gives on a key of ours
 PATIENCE_SECONDS = 8
 CLIENT_MESSAGE = 33
 CHILD_CHANGES = 1 << 19
+PROGRAM_BITS = 21  # of a window's number: X gives each program a range
+HALF_LETTER_SECONDS = 0.005
+MANAGER_SECONDS = 0.05  # the window manager names another window as active only after that one has got the focus
 
 x11 = ctypes.CDLL("libX11.so.6")
 xkb = ctypes.CDLL("libxkbcommon.so.0")
@@ -107,5 +111,65 @@ def name_keys(text, window):
     return names
 
 
+def active_window():
+    kind, size, count, rest = ctypes.c_ulong(), ctypes.c_int(), ctypes.c_ulong(), ctypes.c_ulong()
+    value = ctypes.POINTER(ctypes.c_ulong)()
+    about = [ctypes.c_ulong(x11.XDefaultRootWindow(display)), ctypes.c_ulong(atom(b"_NET_ACTIVE_WINDOW"))]
+    about += [ctypes.c_long(0), ctypes.c_long(1), False, ctypes.c_ulong(0)]
+    x11.XGetWindowProperty(display, *about, *map(ctypes.byref, (kind, size, count, rest, value)))
+    return value[0] if count.value else 0
+
+
+def focused_window():
+    window, _ = ctypes.c_ulong(), ctypes.c_int()
+    x11.XGetInputFocus(display, ctypes.byref(window), ctypes.byref(_))
+    return window.value
+
+
+def gets_keys(window, focus):
+    """A program's menu can hold the focus while its window is the active one."""
+    program = focus >> PROGRAM_BITS
+    return active_window() == window and (not window or program in (0, window >> PROGRAM_BITS))
+
+
+def press(xdo, names, into):
+    """
+    Stops when another window would get the keys. During a look and the press after it, X serves nobody else: the person who
+    turns to their own window just then would find our letter there.
+    """
+    keyboard = ctypes.c_void_p(xdo.xdo_new_with_opened_display(display, None, False))
+    before = None
+    for typed, name in enumerate(names):
+        key = keyboard, ctypes.c_ulong(0), name.encode(), 0
+        x11.XGrabServer(display)
+        focus = focused_window()
+        if before not in (None, focus):
+            x11.XUngrabServer(display)
+            x11.XSync(display, False)
+            time.sleep(MANAGER_SECONDS)
+            x11.XGrabServer(display)
+            focus = focused_window()
+        before = focus
+        is_ours = into is None or gets_keys(into, focus)
+        if is_ours:
+            xdo.xdo_send_keysequence_window_down(*key)
+        x11.XUngrabServer(display)
+        x11.XFlush(display)
+        if not is_ours:
+            return typed
+        time.sleep(HALF_LETTER_SECONDS)
+        xdo.xdo_send_keysequence_window_up(*key)
+        time.sleep(HALF_LETTER_SECONDS)
+    return len(names)
+
+
 request = json.load(sys.stdin)
-print(json.dumps(name_keys(request["text"], request["window"])))
+names = name_keys(request["text"], request["window"])
+try:
+    xdo = ctypes.CDLL("libxdo.so.3")
+    xdo.xdo_new_with_opened_display.restype = ctypes.c_void_p
+except OSError:
+    print(json.dumps({"keys": names}))
+else:
+    typed = press(xdo, names, request.get("into"))
+    print(json.dumps({"typed": typed, "isElsewhere": typed < len(names)}))
