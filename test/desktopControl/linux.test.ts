@@ -1,5 +1,6 @@
 /** The Linux driver on a real X display, judged by what a real program gets. */
 import { spawn } from 'node:child_process';
+import { once } from 'node:events';
 import { mkdtempSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
@@ -67,6 +68,20 @@ keyboard = ctypes.c_void_p(xi.XOpenDevice(display, ctypes.c_ulong(7)))
 for is_down in (1, 0):
     xtest.XTestFakeDeviceKeyEvent(display, keyboard, 50, is_down, None, 0, ctypes.c_ulong(0))
 x.XSync(display, 0)
+`;
+/** Shows a part of its own in the window of another program, and takes the focus there. */
+const GUEST = `
+import ctypes, sys, time
+x = ctypes.CDLL("libX11.so.6")
+x.XOpenDisplay.restype = ctypes.c_void_p
+x.XCreateSimpleWindow.restype = ctypes.c_ulong
+display, host, none = ctypes.c_void_p(x.XOpenDisplay(None)), ctypes.c_ulong(int(sys.argv[1])), ctypes.c_ulong(0)
+part = ctypes.c_ulong(x.XCreateSimpleWindow(display, host, 0, 0, 9, 9, 0, none, none))
+x.XMapWindow(display, part)
+x.XSetInputFocus(display, part, 1, none)
+x.XSync(display, 0)
+print("there", flush=True)
+time.sleep(99)
 `;
 
 describe.skipIf(lacks('desktop'))('on X11', () => {
@@ -183,8 +198,13 @@ describe.skipIf(lacks('desktop'))('on X11', () => {
     expect(await service.typingPauses(() => true)).toEqual({ ok: true, hasWaited: true });
     expect(isTyping).toBe(false);
     await typing;
+    await click('Body');
     const begun = Date.now();
-    await driver.type('b');
+    const { length } = desktop.got.text;
+    const ours = driver.type('b'.repeat(80));
+    await until('the first letters', () => desktop.got.text.length > length);
+    expect(await driver.typedAt()).toBeLessThan(begun); // asked for another agent
+    await ours;
     expect(await driver.typedAt()).toBeLessThan(begun);
     await desktop.run('python3', '-I', '-c', HAND);
     await driver.type('b');
@@ -246,6 +266,15 @@ describe.skipIf(lacks('desktop'))('on X11', () => {
     await xdotool('set_window', '--name', `0x${Number(notesId).toString(16)}`, other.id); // it may call itself anything
     expect(await service.click(x, y, 'left', false, notesId)).toMatchObject({ code: 'OTHER_WINDOW' });
     expect(got.clicks).toHaveLength(clicked);
+  });
+
+  test('a text also reaches a part that another program shows in the window', async () => {
+    await service.activateWindow(desktop.notesId);
+    const guest = spawn('/usr/bin/python3', ['-I', '-c', GUEST, desktop.notesId], { env: desktop.env });
+    onTestFinished(() => void guest.kill('SIGKILL'));
+    await once(guest.stdout, 'data');
+    const driver = new LinuxDesktopDriver({ ...desktop.env, PATH: '/usr/bin:/bin' });
+    await expect(driver.type('hello', desktop.notesId)).resolves.toBeUndefined();
   });
 
   test('a text is not tried as the password of a locked screen', async () => {

@@ -55,6 +55,8 @@ const NEAR = 4;
 const GNOME_LOCK = ['--dest=org.gnome.Shell.ScreenShield', '/org/gnome/ScreenSaver', 'org.gnome.ScreenSaver.GetActive'];
 /** With the look after each letter, one takes some 15 ms. */
 const LETTER_MS = 10;
+/** Far more than a piece of text takes on a busy machine: one that is cut off leaves a key down. */
+const LETTERS_MS = 30_000;
 
 type Args = (string | number)[];
 interface Typed {
@@ -318,11 +320,11 @@ export class LinuxDesktopDriver implements DesktopDriver {
   async #typeAtOnce(text: string, into: InputTarget): Promise<Typed> {
     const window = Number(into ?? (await this.activeWindow())?.id ?? 0);
     const input = JSON.stringify({ text, window, into: into === undefined ? null : Number(into) });
-    const result = await this.#run(systemPython(), ['-I', LETTERS_SCRIPT], { input, outlivesApp: true });
-    if (result.ok) {
-      this.#ownKeyAt = Date.now();
-      return JSON.parse(result.stdout);
-    }
+    const options = { input, outlivesApp: true, timeoutMs: LETTERS_MS };
+    this.#ownKeyAt = Date.now() + LETTERS_MS; // another agent that looks meanwhile would take our letters for the person's
+    const result = await this.#run(systemPython(), ['-I', LETTERS_SCRIPT], options);
+    this.#ownKeyAt = Date.now();
+    if (result.ok) return JSON.parse(result.stdout);
     if (result.ended !== 'notStarted') throw programFailed('Typing', result);
     if (/^[ -~\r\t]*$/.test(text)) return { keys: Array.from(text, keyOfAscii) };
     throw unavailable(

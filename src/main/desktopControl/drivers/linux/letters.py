@@ -16,7 +16,8 @@ CLIENT_MESSAGE = 33
 CHILD_CHANGES = 1 << 19
 PROGRAM_BITS = 21  # of a window's number: X gives each program a range
 HALF_LETTER_SECONDS = 0.005
-MANAGER_SECONDS = 0.05  # the window manager names another window as active only after that one has got the focus
+POINTER_ROOT = 1  # in place of a window: keys go to the one below the pointer
+PARENTS = 0
 
 x11 = ctypes.CDLL("libX11.so.6")
 xkb = ctypes.CDLL("libxkbcommon.so.0")
@@ -111,25 +112,19 @@ def name_keys(text, window):
     return names
 
 
-def active_window():
-    kind, size, count, rest = ctypes.c_ulong(), ctypes.c_int(), ctypes.c_ulong(), ctypes.c_ulong()
-    value = ctypes.POINTER(ctypes.c_ulong)()
-    about = [ctypes.c_ulong(x11.XDefaultRootWindow(display)), ctypes.c_ulong(atom(b"_NET_ACTIVE_WINDOW"))]
-    about += [ctypes.c_long(0), ctypes.c_long(1), False, ctypes.c_ulong(0)]
-    x11.XGetWindowProperty(display, *about, *map(ctypes.byref, (kind, size, count, rest, value)))
-    return value[0] if count.value else 0
-
-
-def focused_window():
-    window, _ = ctypes.c_ulong(), ctypes.c_int()
-    x11.XGetInputFocus(display, ctypes.byref(window), ctypes.byref(_))
-    return window.value
-
-
-def gets_keys(window, focus):
-    """A program's menu can hold the focus while its window is the active one."""
-    program = focus >> PROGRAM_BITS
-    return active_window() == window and (not window or program in (0, window >> PROGRAM_BITS))
+def gets_keys(xdo, keyboard, window):
+    """
+    The window manager names another window as active only after that one has got the focus. The focus may lie deep inside a
+    window, even in a part that another program shows there, or in a menu, which is none of the manager's windows.
+    """
+    focus, _, holder, active = ctypes.c_ulong(), ctypes.c_int(), ctypes.c_ulong(), ctypes.c_ulong()
+    x11.XGetInputFocus(display, ctypes.byref(focus), ctypes.byref(_))
+    if focus.value > POINTER_ROOT:
+        xdo.xdo_find_window_client(keyboard, focus, ctypes.byref(holder), PARENTS)
+    if window and holder.value:
+        return holder.value == window
+    xdo.xdo_get_active_window(keyboard, ctypes.byref(active))
+    return active.value == window and (not window or focus.value >> PROGRAM_BITS in (0, window >> PROGRAM_BITS))
 
 
 def press(xdo, names, into):
@@ -138,19 +133,10 @@ def press(xdo, names, into):
     turns to their own window just then would find our letter there.
     """
     keyboard = ctypes.c_void_p(xdo.xdo_new_with_opened_display(display, None, False))
-    before = None
     for typed, name in enumerate(names):
         key = keyboard, ctypes.c_ulong(0), name.encode(), 0
         x11.XGrabServer(display)
-        focus = focused_window()
-        if before not in (None, focus):
-            x11.XUngrabServer(display)
-            x11.XSync(display, False)
-            time.sleep(MANAGER_SECONDS)
-            x11.XGrabServer(display)
-            focus = focused_window()
-        before = focus
-        is_ours = into is None or gets_keys(into, focus)
+        is_ours = into is None or gets_keys(xdo, keyboard, into)
         if is_ours:
             xdo.xdo_send_keysequence_window_down(*key)
         x11.XUngrabServer(display)
