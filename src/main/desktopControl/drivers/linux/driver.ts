@@ -55,7 +55,7 @@ const NEAR = 4;
 const GNOME_LOCK = ['--dest=org.gnome.Shell.ScreenShield', '/org/gnome/ScreenSaver', 'org.gnome.ScreenSaver.GetActive'];
 /** With the look after each letter, one takes some 15 ms. */
 const LETTER_MS = 10;
-/** Far more than a piece of text takes on a busy machine: one that is cut off leaves a key down. */
+/** Far more than a piece of text takes on a busy machine: of one that is cut off, nobody knows how much was typed. */
 const LETTERS_MS = 30_000;
 
 type Args = (string | number)[];

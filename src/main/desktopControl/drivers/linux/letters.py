@@ -15,7 +15,7 @@ PATIENCE_SECONDS = 8
 CLIENT_MESSAGE = 33
 CHILD_CHANGES = 1 << 19
 PROGRAM_BITS = 21  # of a window's number: X gives each program a range
-HALF_LETTER_SECONDS = 0.005
+LETTER_SECONDS = 0.01
 POINTER_ROOT = 1  # in place of a window: keys go to the one below the pointer
 PARENTS = 0
 
@@ -130,22 +130,20 @@ def gets_keys(xdo, keyboard, window):
 def press(xdo, names, into):
     """
     Stops when another window would get the keys. During a look and the press after it, X serves nobody else: the person who
-    turns to their own window just then would find our letter there.
+    turns to their own window just then would find our letter there. The release is in it, too: window managers keep X busy
+    after each change of the keyboard, and a key that stays down meanwhile repeats its letter.
     """
     keyboard = ctypes.c_void_p(xdo.xdo_new_with_opened_display(display, None, False))
     for typed, name in enumerate(names):
-        key = keyboard, ctypes.c_ulong(0), name.encode(), 0
         x11.XGrabServer(display)
         is_ours = into is None or gets_keys(xdo, keyboard, into)
         if is_ours:
-            xdo.xdo_send_keysequence_window_down(*key)
+            xdo.xdo_send_keysequence_window(keyboard, ctypes.c_ulong(0), name.encode(), 0)
         x11.XUngrabServer(display)
         x11.XFlush(display)
         if not is_ours:
             return typed
-        time.sleep(HALF_LETTER_SECONDS)
-        xdo.xdo_send_keysequence_window_up(*key)
-        time.sleep(HALF_LETTER_SECONDS)
+        time.sleep(LETTER_SECONDS)
     return len(names)
 
 
