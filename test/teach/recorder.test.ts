@@ -180,6 +180,14 @@ describe.skipIf(lacks('certificates'))('recording in a real browser', () => {
     expect(await steps()).toEqual(['click Day', 'type Until param', 'click At', 'select At param', 'click Book sends']);
   });
 
+  test('a click on what a page draws for a field is one on that field', async () => {
+    const { click, steps } =
+      await record(`<div><b>Lisbon</b><input role="combobox" aria-label="City" style="width: 1px; opacity: 0">
+      </div><div style="position: relative"><b>Name</b> <input aria-label="Name" style="pointer-events: none"></div><p>Plain</p>`);
+    for (const text of ['div b', 'div + div b', 'p']) await click(text);
+    expect(await steps()).toEqual(['click City']);
+  });
+
   test('a click on what only looks like a button is a step, and one on plain text is none', async () => {
     const { click, steps } = await record(`<style>div, label { cursor: pointer }</style><p>Plain</p><div>Room 7</div>
       <label>Quiet <input type="checkbox"></label>`);

@@ -252,6 +252,32 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
     expect(browser.site.got('/clicked')).toEqual([]);
   });
 
+  test('a field that a page draws itself is used by its box, and one that is covered is not', async () => {
+    const fixed = 'position: absolute; inset: 0';
+    const through = `${fixed}; pointer-events: none`;
+    const box = (inner: string) => `<div style="position: relative; height: 40px">${inner}</div>`;
+    const used = {
+      City: `<input readonly aria-label="City" style="${through}"><b>Lisbon</b>`,
+      Country: `<input role="combobox" aria-label="Country" style="${fixed}"><b style="${fixed}">Portugal</b>`,
+      Tag: `<b>News</b><input role="combobox" aria-label="Tag" style="opacity: 0; width: 1px; padding: 0; border: 0">`,
+      News: `<input type="checkbox" aria-label="News" style="${fixed}; opacity: 0"><i>on</i>`,
+      Name: `<input id="name"><label for="name" style="${fixed}">Name</label>`,
+    };
+    const covered = {
+      Loading: `<input aria-label="Loading" style="${fixed}"><b style="${fixed}"></b>`, // until the page is ready
+      Disabled: `<button aria-label="Disabled" style="${through}"></button>`,
+      Notice: `<input readonly aria-label="Notice" style="${through}"><b style="position: fixed; inset: 0">Cookies</b>`,
+    };
+    for (const [name, inner] of Object.entries({ ...used, ...covered })) {
+      browser.site.pages['/box'] = `<main onclick="document.title = 'used'">${box(inner)}</main>`;
+      const answer = await act(await it.list('/box'), name, 'click');
+      const isRefused = answer.message?.includes('covering that element') ?? false;
+      expect([name, await it.inPage('document.title'), isRefused]).toEqual(
+        name in used ? [name, 'used', false] : [name, '', true],
+      );
+    }
+  });
+
   test('a click on what is in sight does not move the page sideways', async () => {
     await it.list(
       '/wide',

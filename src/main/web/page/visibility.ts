@@ -4,7 +4,7 @@ export type Visibility = ReturnType<typeof visibility>;
 
 /** Which elements are listed, whether they are seen, and whether they lie in a dialog. */
 export const visibility = (before: Elements) => {
-  const { get, attr, boxOf, matches, all, parentOf, tag, computedOf, isEditingHost } = before;
+  const { get, attr, boxOf, matches, closest, contains, all, parentOf, tag, computedOf, isEditingHost } = before;
   const ROLES =
     'button link checkbox switch radio textbox searchbox combobox menuitem menuitemcheckbox menuitemradio tab option';
   const INTERACTIVE = [
@@ -12,23 +12,49 @@ export const visibility = (before: Elements) => {
     ...ROLES.split(' ').map((role) => `[role="${role}"]`),
   ].join();
   const DIALOG_ROOTS = 'dialog,[role="dialog"],[role="alertdialog"],[aria-modal="true"],[popover],:modal';
+  /** So high is a field at most, with its label and what is chosen in it. */
+  const FIELD_HEIGHT = 100;
   const OCC_GRID = [0.05, 0.35, 0.65, 0.95];
   /** The share of the screen that makes an element a plane, and the covered points that make an overlay. */
   const [OCC_PLANE, OCC_MIN] = [0.6, 6];
 
-  const isShown = (element: Element): boolean => {
+  /** Has a place on the page, though it may be transparent or tiny. */
+  const isLaidOut = (element: Element): boolean => {
     if (get(element as HTMLElement, 'hidden') === true) return false;
     if (tag(element) === 'input' && attr(element, 'type')?.toLowerCase() === 'hidden') return false;
     const style = computedOf(element);
-    if (style.visibility === 'hidden' || style.display === 'none' || style.opacity === '0') return false;
+    return style.visibility !== 'hidden' && style.display !== 'none';
+  };
+  const isSized = (element: Element): boolean => {
     const { width, height } = boxOf(element);
     return width >= 4 && height >= 4;
   };
-  /** Where a control is clicked: on itself, or on its label where a page hides the one to draw its own. */
+  const isShown = (element: Element): boolean =>
+    isLaidOut(element) && computedOf(element).opacity !== '0' && isSized(element);
+
+  const letsMouseThrough = (element: Element) => computedOf(element).pointerEvents === 'none';
+  const labelsOf = (element: Element): Element[] => [...(get(element as HTMLInputElement, 'labels') ?? [])];
+  const isMarked = (element: Element) => ['checkbox', 'radio', 'file'].includes(before.inputType(element) ?? '');
+  const isCombobox = (element: Element) => attr(element, 'role')?.toLowerCase() === 'combobox';
+  /** What a page draws for a field: the boxes around it that hold no other control, from the inside out. */
+  const boxesAround = (field: Element): Element[] => {
+    const isOwn = (other: Element) =>
+      contains(other, field) || contains(field, other) || matches(other, '[type=hidden i],[aria-hidden=true]');
+    const boxes: Element[] = [];
+    for (let at = parentOf(field); at && !isPage(at) && !matches(at, 'form,fieldset,dialog'); at = parentOf(at)) {
+      if (boxOf(at).height > FIELD_HEIGHT || !all(at, INTERACTIVE).every(isOwn)) break;
+      boxes.push(at);
+    }
+    return boxes;
+  };
+  /** Where a control is clicked: on itself, or on its label or box where a page hides the one to draw its own. */
   const handleOf = (element: Element): Element | undefined => {
     if (isShown(element)) return element;
-    const isMarked = ['checkbox', 'radio', 'file'].includes(before.inputType(element) ?? '');
-    return isMarked ? [...(get(element as HTMLInputElement, 'labels') ?? [])].find(isShown) : undefined;
+    const label = isMarked(element) ? labelsOf(element).find(isShown) : undefined;
+    if (label || !isLaidOut(element)) return label;
+    if (tag(element) === 'select') return isSized(element) && !letsMouseThrough(element) ? element : undefined;
+    const isDrawnAnew = isMarked(element) || (isCombobox(element) && !closest(parentOf(element)!, '[role=combobox]'));
+    return isDrawnAnew ? boxesAround(element).find(isShown) : undefined;
   };
   const visible = (element: Element) => handleOf(element) !== undefined;
   const showsFrame = (frame: Element): boolean =>
@@ -102,12 +128,35 @@ export const visibility = (before: Elements) => {
       OCC_GRID.flatMap((fy) => coverAt(Math.floor(viewWidth * fx), Math.floor(viewHeight * fy))),
     ));
 
+  /**
+   * What a person hits to use this field, beside the field itself. One that lets the mouse through, or only shows its value
+   * in a text above, is used by the box that the page draws around it.
+   */
+  const facesOf = (field: Element): Element[] => {
+    const isField = before.isTextEntry(field) || /^(select|checkbox|radio)$/.test(before.roleOf(field));
+    const isBoxed = handleOf(field) !== field || isCombobox(field) || (isField && letsMouseThrough(field));
+    return [...labelsOf(field), ...(isBoxed ? boxesAround(field).slice(-1) : [])];
+  };
   /** Whether a click there is one on this control. A link in its label is a control of its own. */
   const isHit = (element: Element, x: number, y: number): boolean => {
-    const [hit, handle] = [hitAt(x, y), handleOf(element)];
-    if (!hit || !handle || handle === element || before.contains(element, hit)) return before.contains(element, hit);
-    const pressed = before.closest(hit, INTERACTIVE);
-    return before.contains(handle, hit) && !(pressed && before.contains(handle, pressed));
+    const hit = hitAt(x, y);
+    if (!hit || contains(element, hit)) return hit !== null;
+    const [pressed, layer] = [before.closest(hit, INTERACTIVE), fixedLayerOf(hit)];
+    const isOthers = (face: Element) => pressed && contains(face, pressed) && !contains(pressed, element);
+    if (layer && !containsComposed(layer, element)) return false;
+    return facesOf(element).some((face) => contains(face, hit) && !isOthers(face));
+  };
+  /** The field that is used by a press on what the page draws for it. On a label, the browser presses the field itself. */
+  const fieldDrawnAt = (hit: Element): Element | undefined => {
+    if (closest(hit, 'label')) return undefined;
+    for (let at: Element | null = hit; at && boxOf(at).height <= FIELD_HEIGHT; at = parentOf(at)) {
+      const field = all(at, INTERACTIVE).find((one) => !matches(one, '[type=hidden i],[aria-hidden=true]'));
+      if (!field) continue;
+      const [{ top, height }, line] = [boxOf(field), boxOf(hit)];
+      const isBeside = top + height / 2 >= line.top && top + height / 2 <= line.bottom; // words above it are its name
+      return isBeside && facesOf(field).some((face) => contains(face, hit)) ? field : undefined;
+    }
+    return undefined;
   };
   const isHitAtMiddle = (element: Element | undefined): boolean => {
     const box = element && boxOf(element);
@@ -173,6 +222,7 @@ export const visibility = (before: Elements) => {
     showsFrame,
     composedParent,
     isHit,
+    fieldDrawnAt,
     clipped,
     dialogOf,
     sceneryAmong,
