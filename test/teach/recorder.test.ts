@@ -168,6 +168,25 @@ describe.skipIf(lacks('certificates'))('recording in a real browser', () => {
     expect(edits.slice(1)).toEqual(['added,\n  * ', 'replaced', 'changed', 'replaced']);
   });
 
+  test('what the words of a row don’t tell apart is known by its column or its icon, or else by nothing', async () => {
+    const icons = ['M1 1', 'M2 2']
+      .map((d) => `<button><svg width="9" height="9"><path d="${d}"/></svg></button>`)
+      .join('');
+    const rows = ['Host', 'Port'].map(
+      (key) => `<tr><td>${key}${'<td><input aria-label="Value" readonly>'.repeat(2)}<td>${icons}`,
+    );
+    const { click, log, steps } = await record(`<table><tr><th>Key<th>Test<th>Live<th>${rows.join('')}</table>
+      <button id="one">+</button><button id="two">+</button>`);
+    for (const row of [2, 3]) {
+      for (const cell of [2, 3]) await click(`tr:nth-child(${row}) td:nth-child(${cell}) input`);
+      for (const icon of [1, 2]) await click(`tr:nth-child(${row}) button:nth-child(${icon})`);
+    }
+    await click('#two');
+    await steps();
+    const marks = log.steps().flatMap(({ target }) => target?.around ?? []);
+    expect([marks.length, new Set(marks).size, marks.indexOf('?')]).toEqual([9, 9, 8]);
+  });
+
   test('a date is no secret, and what takes no typing is clicked or chosen', async () => {
     const { click, type, steps } = await record(`<input aria-label="Day" readonly><input aria-label="Until" type="date">
       <input aria-label="At" type="time"><button>Book</button>`);

@@ -83,6 +83,32 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
     expect(controlsOf(found)).toEqual(['#0 textbox "" [beside "Client: surname"] (text) [empty]']);
   });
 
+  test('controls of one name come with what tells whose each is, and others with nothing', async () => {
+    const rows = ['Ana Costa', 'Bob Lee'].map(
+      (who) => `<tr><td><a href="/${who[0]}">${who}</a><td>Member<td><button>Edit</button><button>Delete</button>`,
+    );
+    const terms = 'The general terms and conditions of this club for its members: ';
+    const list = await it.list(
+      '/members',
+      `<a href="/">Home</a><table>${rows.join('')}</table><a href="/">Home</a><button>Add</button>
+      <ul>${['spring', 'summer'].map((season) => `<li>${terms}${season} <button>Read</button>`).join('')}</ul>`,
+    );
+    expect(controlsOf(list).map((line) => line.replace(/^#\d+ \w+ /, ''))).toEqual([
+      '"Home"',
+      '"Ana Costa"',
+      '"Edit" [beside "Ana Costa Member"]',
+      '"Delete" [beside "Ana Costa Member"]',
+      '"Bob Lee"',
+      '"Edit" [beside "Bob Lee Member"]',
+      '"Delete" [beside "Bob Lee Member"]',
+      '"Home"',
+      '"Add"',
+      '"Read" [beside "spring"]',
+      '"Read" [beside "summer"]',
+    ]);
+    expect(controlsOf(await it.call('page_elements', { query: 'bob' }))).toHaveLength(3);
+  });
+
   test('a button is called what the browser calls it, without what was typed', async () => {
     const named = {
       Submit: '<input type="submit">',

@@ -68,7 +68,7 @@ const nextOf = (
     case 'redacted':
       return `Step ${at} is the recorded sign-in and its form is on the page: the account is signed out. The person must sign in (web_login_request for account "${accountId}") — a skill never types a secret. Wait for it, then continue from the step after the sign-in with web_page_elements / web_page_act; the remaining steps are listed.`;
     case 'destructive':
-      return `Step ${at} would press or choose something that reads as irreversible ("${term}"), and a skill never does that. Do it yourself with web_page_act ONLY if your task truly requires it and the user asked for it; otherwise stop and tell the user.`;
+      return `Step ${at} would press or choose something that reads as irreversible ("${term}"), and a skill never does that. Do it yourself with web_page_act ONLY if your task truly requires it and the user asked for it; otherwise stop and ask the user, with the words that the block says stand beside it.`;
     case 'confirmation':
       return `Step ${at} sends or confirms something (a button, Enter, a step in a dialog — or a dialog is open that was not there when the user taught this skill). A skill never sends or confirms on its own unless the user allowed that exact step. Tell the user what the step would send or confirm and let THEM do it in the window; do not press it yourself unless the user explicitly tells you to.`;
     case 'target-changed':

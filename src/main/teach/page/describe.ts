@@ -35,7 +35,7 @@ export const describe = (
       place.exactOrdinal++;
       if (otherName === name) place.ordinal++;
     }
-    const around = page.aroundOf(element, namesakes);
+    const around = page.markOf(element, namesakes);
     return isPassed ? { ...place, around } : { ...place, around, exactOrdinal: null, exactTwins: null };
   };
 

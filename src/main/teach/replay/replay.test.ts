@@ -64,6 +64,7 @@ const site = (
       scan: {
         document: Number(looks >= reloadsAt),
         elements,
+        captions: [],
         fields: [],
         places,
         frameNames: Date.now() - begun >= framesAfterMs ? frameNames : [],

@@ -26,7 +26,15 @@ import { isSecretStep, loginBlocks } from './signIn.ts';
 type Page = WebPageElements & {
   scan: Pick<
     WebPageScan,
-    'document' | 'elements' | 'fields' | 'places' | 'frameNames' | 'focusedIndex' | 'truncated' | 'personSteps'
+    | 'document'
+    | 'elements'
+    | 'captions'
+    | 'fields'
+    | 'places'
+    | 'frameNames'
+    | 'focusedIndex'
+    | 'truncated'
+    | 'personSteps'
   >;
 };
 
@@ -291,8 +299,11 @@ export class Replay {
 
   #vet(step: TeachStep, element: WebElement | null, pressed: Pressed): void {
     if (step.kind === 'click') this.#requireMonth(step, pressed);
-    const term = destructiveAt(step, element, pressed, this.#page!.scan);
-    if (term) throw new HandBack('destructive', { term });
+    const { scan } = this.#page!;
+    const term = destructiveAt(step, element, pressed, scan);
+    if (!term) return;
+    const beside = scan.captions.find(({ index }) => index === element?.index)?.text;
+    throw new HandBack('destructive', { term, ...(beside && { message: `It stands beside «${beside}».` }) });
   }
 
   /** Each month has a day of that name. */

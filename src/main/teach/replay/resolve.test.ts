@@ -1,9 +1,10 @@
 import { TeachTarget } from '@halvek/shared/domain/teach/step';
 import { WebElement } from '@halvek/shared/domain/web/page';
 import { expect, test } from 'vitest';
+import type { Place } from '../../web/page/contract.ts';
 import { resolveTeachTarget } from './resolve.ts';
 
-type Named = string | Partial<WebElement & TeachTarget & { same: number }>;
+type Named = string | Partial<WebElement & TeachTarget & Place>;
 const fieldsOf = (named: Named) => ({ role: 'button', ...(typeof named === 'string' ? { name: named } : named) });
 
 const resolve = (allowedSend: boolean, target: Named, controls: Named[]) => {
@@ -37,6 +38,7 @@ test.each<[Named, Named[], number | string]>([
   [EDIT_B, [EDIT_B, EDIT_A], 0],
   [EDIT_B, [EDIT_A, { name: 'Edit', around: 'c' }], 'ambiguous-target'],
   [EDIT_B, [EDIT_B, EDIT_B], 'ambiguous-target'],
+  [{ name: 'Edit', around: 'icon' }, [EDIT_A, { ...EDIT_A, detail: 'icon' }], 1],
   [EDIT_B, ['Edit'], 'ambiguous-target'],
   ['Edit', [EDIT_A, EDIT_B], 'ambiguous-target'],
   [{ name: 'Edit', around: '?' }, [{ name: 'Edit', around: '?' }, EDIT_A], 'ambiguous-target'],

@@ -83,7 +83,8 @@ const amongNamesakes = (target: TeachTarget, namesakes: WebElement[], { places }
   // Many a long form has its button above and below, and one of them is of another kind.
   if (around === '?' && distinct.length === target.exactTwins && target.role === 'button')
     return onlyOne(distinct.filter(({ inputType, name }) => inputType === target.inputType && name === target.name));
-  return onlyOne(distinct.filter(({ index }) => around !== '?' && places[index]!.around === around));
+  const isMeant = ({ index }: WebElement) => [places[index]!.around, places[index]!.detail].includes(around);
+  return onlyOne(distinct.filter((one) => around !== '?' && isMeant(one)));
 };
 
 const resolveTolerant = (

@@ -42,7 +42,7 @@ const Scan = z.object({
       isEditor: z.boolean(),
     }),
   ),
-  /** The words beside controls that nothing names. */
+  /** The words beside controls that nothing names, or that have a name in common. */
   captions: z.array(z.object({ index: z.int(), text: z.string().max(MAX_WEB_ELEMENT_NAME) })),
   /** The positions of those that send or reset a form. */
   submitters: z.array(z.int()),
@@ -57,7 +57,7 @@ const Scan = z.object({
   /** Where links lead that stay on the site. */
   links: z.array(z.object({ index: z.int(), url: z.string() })),
   /** For taught skills: what tells controls of one name apart. */
-  places: z.array(z.object({ same: z.int(), around: z.string() })),
+  places: z.array(z.object({ same: z.int(), around: z.string(), detail: z.string().optional() })),
   /** For them, too: of all pages within the page, however small. */
   frameNames: z.array(z.string()),
   truncated: z.boolean(),

@@ -4,7 +4,7 @@ export type Captions = ReturnType<typeof captions>;
 
 /** The words beside a control that nothing names: in many a form they are bare text, and no label. */
 export const captions = (before: Surroundings) => {
-  const { get, all, matches, closest, parentOf, tag, norm, canBeAuthored, authoredText } = before;
+  const { get, all, matches, parentOf, norm, canBeAuthored, authoredText } = before;
   const [MAX_LEVELS, MAX_WORDS] = [5, 60];
   /** Beyond it, words are about something else. */
   const GROUPS = 'form,fieldset,table,tr,li,[role=row],[role=group],dialog,[role=dialog],body';
@@ -31,14 +31,6 @@ export const captions = (before: Surroundings) => {
     }
     return '';
   };
-  const columnOf = (element: Element): string => {
-    const cell = closest(element, 'td');
-    const table = cell && closest(cell, 'table');
-    if (!(cell instanceof HTMLTableCellElement) || !(table instanceof HTMLTableElement)) return '';
-    const head = table.rows[0]?.cells[cell.cellIndex];
-    return head && tag(head) === 'th' && !holdsControl(head) ? tidy(authoredText(head), false) : '';
-  };
-
   const captionOf = (element: Element): string => {
     if (/^(checkbox|radio)$/.test(before.roleOf(element))) {
       const after = wordsAt(element, 'nextSibling');
@@ -50,7 +42,7 @@ export const captions = (before: Surroundings) => {
       if (words) return words;
       if (words === null) break;
     }
-    return columnOf(element);
+    return tidy(before.columnOf(element), false);
   };
 
   return { ...before, captionOf };

@@ -26,6 +26,8 @@ export interface Place {
   same: number;
   /** A digest of what tells it from them: empty if no other control has its name, and "?" if nothing does. */
   around: string;
+  /** Another digest, for where `around` does not tell them apart either. */
+  detail?: string;
 }
 
 /** What a press on a control, or Enter in it, sets off. */

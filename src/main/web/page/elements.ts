@@ -145,12 +145,14 @@ export const elements = (config: PreludeConfig, flatten: (text: string) => strin
     const isHidden = display === 'none' || (visibility !== 'visible' && computedOf(root).visibility === 'visible');
     return isHidden || attr(element, 'aria-hidden') === 'true';
   };
+  const authoredReader = (isLeftOut: (element: Element) => boolean) =>
+    reader((element, root) => {
+      if (!canBeAuthored(element) || (element !== root && isUnheard(element, root)) || isLeftOut(element)) return '';
+      const words = attr(element, 'aria-label')?.trim() || (tag(element) === 'img' && attr(element, 'alt'));
+      return words ? ` ${words} ` : tag(element) === 'br' ? ' ' : null;
+    }, true);
   /** As a browser reads it to the blind. */
-  const authoredText = reader((element, root) => {
-    if (!canBeAuthored(element) || (element !== root && isUnheard(element, root))) return '';
-    const words = attr(element, 'aria-label')?.trim() || (tag(element) === 'img' && attr(element, 'alt'));
-    return words ? ` ${words} ` : tag(element) === 'br' ? ' ' : null;
-  }, true);
+  const authoredText = authoredReader(() => false);
 
   const referredText = (element: Element, read: Reader): string =>
     idsOf(element, 'aria-labelledby')
@@ -337,6 +339,7 @@ export const elements = (config: PreludeConfig, flatten: (text: string) => strin
     isTextEntry,
     roleOf,
     canBeAuthored,
+    authoredReader,
     authoredText,
     labelText,
     neighbourText,

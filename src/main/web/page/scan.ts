@@ -74,20 +74,26 @@ export const scan = (
       return imageUrl ? [{ index, imageUrl, linkUrl: page.linkOf(element), blurb: page.blurbOf(element) }] : [];
     });
 
+  const months = elements.flatMap(({ index, name }) => {
+    const month = monthOf(kept[index]!, name);
+    return month ? [{ index, month }] : [];
+  });
+  const dated = new Set(months.map(({ index }) => index));
+  const named = elements.filter(({ index, name }) => name && !dated.has(index));
+  const namesakes = Map.groupBy(named, ({ role, name }) => `${role} ${name}`).values();
+  const owners = page.ownersOf([...namesakes].map((group) => group.map(({ index }) => kept[index]!)));
+
   return {
     url: location.href,
     document: performance.timeOrigin,
     title: get(document, 'title').slice(0, 300).toWellFormed(),
     elements,
-    months: elements.flatMap(({ index, name }) => {
-      const month = monthOf(kept[index]!, name);
-      return month ? [{ index, month }] : [];
-    }),
+    months,
     frames: page.all(document, FRAMES).flatMap(frameAt).slice(0, MAX_FRAMES),
     captions: elements.flatMap(({ index, role, name }) => {
       // A list that the page draws itself is called what is chosen in it.
       const isUnnamed = !name || (role === 'select' && !(kept[index] instanceof HTMLSelectElement));
-      const text = isUnnamed && role !== 'link' && page.captionOf(kept[index]!);
+      const text = (isUnnamed && role !== 'link' && page.captionOf(kept[index]!)) || owners.get(kept[index]!);
       return text ? [{ index, text }] : [];
     }),
     submitters: kept.flatMap((element, index) => (page.submits(element) ? [index] : [])),

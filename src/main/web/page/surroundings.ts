@@ -5,7 +5,7 @@ export type Surroundings = ReturnType<typeof surroundings>;
 
 /** The words around a control: the question that a press on it answers, and what tells it from others of its name. */
 export const surroundings = (before: Visibility) => {
-  const { get, attr, matches, closest, contains, parentOf, tag, norm, authoredText } = before;
+  const { get, attr, matches, closest, parentOf, tag, norm, authoredText } = before;
   const [LINES, LINE, CHARS, HOSTS] = [40, 300, 3000, 8];
   /** So far from an answer its question may stand, with so few controls around both. */
   const [LEVELS, CHOICES] = [4, 6];
@@ -106,26 +106,51 @@ export const surroundings = (before: Visibility) => {
     one === other ||
     (isPlainLink(one) && isPlainLink(other) && (one as HTMLAnchorElement).href === (other as HTMLAnchorElement).href);
 
+  const deedOf = (element: Element) => (isPlainLink(element) ? (element as HTMLAnchorElement).href : element);
+  const SEVERAL = Symbol('several');
+  const aboutGroup = <T>(answer: (group: Element[]) => T) => {
+    const known = new Map<Element[], T>();
+    return (group: Element[]): T => {
+      if (!known.has(group)) known.set(group, answer(group));
+      return known.get(group)!;
+    };
+  };
+  /** What the namesakes within each element do. Asking it for every one of them takes seconds in a long list. */
+  const deedsWithin = aboutGroup((namesakes) => {
+    const deeds = new Map<Node, unknown>();
+    for (const one of namesakes) {
+      const deed = deedOf(one);
+      for (let at: Element | null = one; at && deeds.get(at) !== SEVERAL; at = parentOf(at))
+        deeds.set(at, deeds.has(at) && deeds.get(at) !== deed ? SEVERAL : deed);
+    }
+    return deeds;
+  });
+  /** What stands around a control and is none of its namesakes': its row, and what comes before that. */
+  const rowOf = (element: Element, namesakes: Element[], read = authoredText): string => {
+    const [deeds, deed] = [deedsWithin(namesakes), deedOf(element)];
+    const isShared = (node: Node) => deeds.has(node) && deeds.get(node) !== deed;
+    let row = element;
+    for (let at = parentOf(row); at && !isShared(at); at = parentOf(at)) row = at;
+    let words = read(row);
+    for (let node = get(row, 'previousSibling'); node && !isShared(node); node = get(node, 'previousSibling'))
+      words = `${node instanceof Element ? read(node) : node instanceof Text ? node.data : ''} ${words}`;
+    return words;
+  };
+
   /** Longer, it is no row but an area of the page, which its first words tell. */
   const [ROW, AREA] = [400, 120];
   /** "12 minutes ago" is another time soon, and "3 comments" another number. */
   const PASSING =
     /há \d+ \p{L}+|\d+ (?:\p{L}+ (?:ago|atrás)|(?:comment|like|message|view|vote|comentário|curtida|resposta|voto)s?\b|repl(?:y|ies)\b|mensage(?:m|ns)\b)/giu;
-  const wordsKnown = new Map<Element, string>();
-  /** Those beside it that are none of its namesakes'; empty if there are none but its own. */
+  const wordsKnown = aboutGroup(() => new Map<Element, string>());
+  /** Empty if there are none but its own. */
   const wordsAround = (element: Element, namesakes: Element[]): string => {
-    const known = wordsKnown.get(element);
+    const known = wordsKnown(namesakes).get(element);
     if (known !== undefined) return known;
-    const isShared = (node: Node) => namesakes.some((one) => contains(node, one) && !doSame(one, element));
-    let row = element;
-    for (let at = parentOf(row); at && !isShared(at); at = parentOf(at)) row = at;
-    let words = authoredText(row);
-    for (let node = get(row, 'previousSibling'); node && !isShared(node); node = get(node, 'previousSibling'))
-      words = `${node instanceof Element ? authoredText(node) : node instanceof Text ? node.data : ''} ${words}`;
-    words = norm(words.replace(PASSING, ''));
+    let words = norm(rowOf(element, namesakes).replace(PASSING, ''));
     if (words === norm(authoredText(element))) words = '';
     else if (words.length > ROW) words = words.slice(0, AREA);
-    wordsKnown.set(element, words);
+    wordsKnown(namesakes).set(element, words);
     return words;
   };
   /**
@@ -143,17 +168,73 @@ export const surroundings = (before: Visibility) => {
       return before.fingerprint(`${words} ${field}`);
     return words ? before.fingerprint(words) : '?';
   };
+
+  const columnOf = (element: Element): string => {
+    const cell = closest(element, 'td');
+    const table = cell && closest(cell, 'table');
+    if (!(cell instanceof HTMLTableCellElement) || !(table instanceof HTMLTableElement)) return '';
+    const head = table.rows[0]?.cells[cell.cellIndex];
+    const isHead = head && tag(head) === 'th' && !before.all(head, before.INTERACTIVE).some(before.visible);
+    return isHead ? authoredText(head) : '';
+  };
+  /** The picture on a control, or the class by which the page's styles draw one. */
+  const iconOf = (element: Element): string => {
+    const parts = before.all(element, '*').slice(0, 20);
+    const pictures = parts.flatMap((part) => ['d', 'href', 'xlink:href', 'src'].map((name) => attr(part, name)));
+    const drawn = parts.length > 0 ? parts.filter((part) => tag(part) === 'i') : [element];
+    const classes = drawn.map((part) => attr(part, 'class')?.replace(/\S*(?:hover|focus|active)\S*/gi, ''));
+    return [...pictures, ...classes].join(' ');
+  };
+  const alikeAmong = aboutGroup((namesakes) =>
+    Map.groupBy(namesakes, (one) =>
+      norm(`${before.inputType(one)} ${columnOf(one)} ${before.nameOf(one) ? '' : iconOf(one)}`),
+    ),
+  );
+  /** The same for those that the words around them don't tell apart: by their kind, column and icon, and then their row. */
+  const detailOf = (element: Element, namesakes: Element[]): string => {
+    const [mark, alike] = [...alikeAmong(namesakes)].find(([, some]) => some.includes(element))!;
+    const row = alike.length > 1 ? wordsAround(element, alike) : mark;
+    return row ? before.fingerprint(`${mark} | ${row}`) : '?';
+  };
+  /** What a later look at the page can know it by, or "?" if nothing tells it from others of its name. */
+  const markOf = (element: Element, namesakes: Element[]): string => {
+    const others = namesakes.filter((one) => !doSame(one, element));
+    const telling = [aroundOf, detailOf].find((tell) => {
+      const mark = tell(element, namesakes);
+      return mark !== '?' && !others.some((other) => tell(other, namesakes) === mark);
+    });
+    return telling?.(element, namesakes) ?? '?';
+  };
   const placesOf = (elements: Element[]): Place[] => {
     const groups = Map.groupBy(elements, (element) => `${before.roleOf(element)} ${before.nameOf(element)}`);
     const places = new Map<Element, Place>();
     for (const group of groups.values()) {
       for (const element of group) {
         const first = group.find((other) => doSame(other, element))!;
-        places.set(element, { same: elements.indexOf(first), around: aroundOf(element, group) });
+        const detail = group.length > 1 && { detail: detailOf(element, group) };
+        places.set(element, { same: elements.indexOf(first), around: aroundOf(element, group), ...detail });
       }
     }
     return elements.map((element) => places.get(element)!);
   };
 
-  return { ...before, questionAt, enterPresses, isPlainLink, aroundOf, placesOf };
+  const OWNER = 60;
+  /** Of controls with one name: the words that tell a person whose each is, without the controls that each row has. */
+  const ownersOf = (groups: Element[][]): Map<Element, string> => {
+    const several = groups.filter((group) => new Set(group.map(deedOf)).size > 1);
+    const repeated = new Set(several.flat());
+    const read = before.authoredReader((element) => repeated.has(element));
+    const owners = new Map<Element, string>();
+    for (const group of several) {
+      const rows = group.map((element) => norm(rowOf(element, group, read)).split(' '));
+      const isSame = (at: number) => rows.every((words) => at < words.length - 1 && words[at] === rows[0]![at]);
+      let start = 0; // of what they don't have in common
+      if (rows.some((words) => words.join(' ').length > OWNER)) while (isSame(start)) start++;
+      const texts = rows.map((words) => words.slice(start).join(' ').slice(0, OWNER).toWellFormed().trim());
+      if (new Set(texts).size > 1) for (const [at, text] of texts.entries()) owners.set(group[at]!, text);
+    }
+    return owners;
+  };
+
+  return { ...before, questionAt, enterPresses, isPlainLink, columnOf, markOf, placesOf, ownersOf };
 };

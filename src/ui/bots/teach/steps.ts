@@ -28,6 +28,7 @@ export const stepHints = (step: TeachStep) => {
       !isFramed(step) && step.edit === 'changed' && 'changed',
       isIrreversible && step.kind !== 'type' && 'destructive',
       isUnlisted(step) && 'unlisted',
+      !isUnlisted(step) && !isFramed(step) && step.target?.around === '?' && 'namesakes',
       isTeachSendStep(step) && !isAllowed && !isUnlisted(step) && 'confirm',
     ] as const
   ).filter((hint) => hint !== false);

@@ -118,6 +118,10 @@ export const teach = {
       label: 'handed to the bot',
       tip: 'The site does not mark this as a button or link, so a bot cannot find it. The skill stops here, and the bot looks for another way or asks you.',
     },
+    namesakes: {
+      label: 'handed to the bot',
+      tip: 'The page has several of these, and nothing on it tells which one you mean. The skill stops here each time. Teach it on a page that shows only this one, such as that of its record.',
+    },
     destructive: {
       label: 'asks first: {{term}}',
       tip: 'This looks irreversible. A skill stops here and hands over. Only a plain “Confirm” can be allowed below.',

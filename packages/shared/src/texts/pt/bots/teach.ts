@@ -121,6 +121,10 @@ export const teach: Translation<typeof en> = {
       label: 'passado ao bot',
       tip: 'O site não marca isto como botão nem link, então o bot não consegue encontrá-lo. A skill para aqui, e o bot procura outro caminho ou pergunta a você.',
     },
+    namesakes: {
+      label: 'passado ao bot',
+      tip: 'A página tem vários destes, e nada nela diz qual deles você quer. A skill para aqui todas as vezes. Ensine em uma página que mostre só este, como a do próprio registro.',
+    },
     destructive: {
       label: 'pergunta antes: {{term}}',
       tip: 'Isto parece irreversível. A skill para aqui e passa a vez. Só um simples “Confirmar” pode ser permitido logo abaixo.',
