@@ -58,7 +58,7 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
   test('a control that nothing names comes with the words beside it', async () => {
     const list = await it.list(
       '/unnamed',
-      `<form>Client: surname: <input type="hidden" name="a"><input>, name: <input> <input>; From <select><option>1</select>
+      `<form>Client: surname: <input type="hidden" name="a"><input>, name: <input> <input>; From <a href="/">Help</a> <select><option>1</select>
       <div><div><span>Subject:</span><i hidden>Old</i></div><div><input></div></div><div>Note<div contenteditable>hunter2</div></div><div contenteditable>hunter2 <input></div>
       <table><tr><th>Item<th>Price</tr><tr><td><input><td><input></table>
       <table><tr><td>City *<td><input></table><input type="checkbox"> Remember<br><input type="radio"> Never
@@ -67,6 +67,7 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
     expect(controlsOf(list).map((line) => /(?<=\[beside ")[^"]*/.exec(line)?.[0])).toEqual([
       'Client: surname',
       'name',
+      undefined,
       undefined,
       'From',
       'Subject',

@@ -4,7 +4,7 @@ export type Captions = ReturnType<typeof captions>;
 
 /** The words beside a control that nothing names: in many a form they are bare text, and no label. */
 export const captions = (before: Surroundings) => {
-  const { get, all, matches, parentOf, norm, canBeAuthored, authoredText } = before;
+  const { get, all, matches, parentOf, tag, norm, canBeAuthored, authoredText } = before;
   const [MAX_LEVELS, MAX_WORDS] = [5, 60];
   /** Beyond it, words are about something else. */
   const GROUPS = 'form,fieldset,table,tr,li,[role=row],[role=group],dialog,[role=dialog],body';
@@ -13,6 +13,7 @@ export const captions = (before: Surroundings) => {
     [...(matches(element, before.INTERACTIVE) ? [element] : []), ...all(element, before.INTERACTIVE)].some(
       before.visible,
     );
+  const isNamedLink = (element: Element) => tag(element) === 'a' && norm(authoredText(element)) !== '';
   /** Without the marks around them, and of a long text what is nearest. */
   const tidy = (text: string, isBefore: boolean): string => {
     const words = norm(text).replace(/^[^\p{L}\p{N}]+|[^\p{L}\p{N})]+$/gu, '');
@@ -24,6 +25,7 @@ export const captions = (before: Surroundings) => {
     const parent = parentOf(element);
     if (!parent || !canBeAuthored(parent)) return null;
     for (let node = get(element, side); node; node = get(node, side)) {
+      if (node instanceof Element && isNamedLink(node)) continue; // "Help" often stands between a field and its name
       if (node instanceof Element && holdsControl(node)) return null;
       const text = node instanceof Text ? node.data : node instanceof Element ? authoredText(node) : '';
       const words = tidy(text, side === 'previousSibling');

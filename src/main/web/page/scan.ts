@@ -79,8 +79,8 @@ export const scan = (
     return month ? [{ index, month }] : [];
   });
   const dated = new Set(months.map(({ index }) => index));
-  const named = elements.filter(({ index, name }) => name && !dated.has(index));
-  const namesakes = Map.groupBy(named, ({ role, name }) => `${role} ${name}`).values();
+  const undated = elements.filter(({ index }) => !dated.has(index));
+  const namesakes = Map.groupBy(undated, ({ role, name }) => `${role} ${name}`).values();
   const owners = page.ownersOf([...namesakes].map((group) => group.map(({ index }) => kept[index]!)));
 
   return {

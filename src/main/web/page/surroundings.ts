@@ -223,7 +223,7 @@ export const surroundings = (before: Visibility) => {
   const ownersOf = (groups: Element[][]): Map<Element, string> => {
     const several = groups.filter((group) => new Set(group.map(deedOf)).size > 1);
     const repeated = new Set(several.flat());
-    const read = before.authoredReader((element) => repeated.has(element));
+    const read = before.authoredReader((element) => repeated.has(element) || tag(element) === 'input');
     const owners = new Map<Element, string>();
     for (const group of several) {
       const rows = group.map((element) => norm(rowOf(element, group, read)).split(' '));
