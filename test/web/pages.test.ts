@@ -388,6 +388,21 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
     expect(browser.site.got('/clicked')).toEqual([]);
   });
 
+  test('a control is clicked that the page has drawn anew just as it was', async () => {
+    const list = await it.list(
+      '/redrawn',
+      `<main><button onclick="document.title += 'clicked'">Go</button></main><script>
+        const main = document.querySelector('main');
+        onload = () => new MutationObserver((_, observer) => {
+          observer.disconnect();
+          main.innerHTML = main.innerHTML;
+        }).observe(document, { childList: true, subtree: true }); // the cursor comes first
+      </script>`,
+    );
+    expect(await act(list, 'Go', 'click')).toMatchObject({ ok: true });
+    expect(await it.inPage('document.title')).toBe('clicked');
+  });
+
   test('what a page asks in a dialog of its own is declined, and the bot is told', async () => {
     const list = await it.list(
       '/asks',

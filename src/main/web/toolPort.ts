@@ -387,15 +387,21 @@ export const webSessionToolPort = (
     },
 
     async act(caller: WebCaller, ask: Held & ActionAsk): Promise<WebListing> {
-      const after = await acting(caller, ask.accountId, async ({ id, label }, scan, by) => {
-        const { action, target } = resolveAction(shownIn(caller, scan, ask), ask, caller.botId);
-        noteAct(caller, id);
-        const page = await browser.act(id, scan.paneId, action, by, ask);
-        announceAct(caller, id, ask.action, target, page);
-        log(`${caller.botId} ${ask.action} on ${label}`);
-        return page;
-      });
-      return listingOf(caller, ask.accountId, after);
+      const act = () =>
+        acting(caller, ask.accountId, async ({ id, label }, scan, by) => {
+          const { action, target } = resolveAction(shownIn(caller, scan, ask), ask, caller.botId);
+          noteAct(caller, id);
+          const page = await browser.act(id, scan.paneId, action, by, ask);
+          announceAct(caller, id, ask.action, target, page);
+          log(`${caller.botId} ${ask.action} on ${label}`);
+          return page;
+        });
+      // Nothing has reached the page then. Many draw the very same anew right after each step.
+      const again = (error: unknown) => {
+        if (error instanceof WebSessionError && error.code === CODES.STALE_PAGE) return act();
+        throw error;
+      };
+      return listingOf(caller, ask.accountId, await act().catch(again));
     },
 
     /** Publishes nothing: that is an act of its own. */
