@@ -226,7 +226,7 @@ export const surroundings = (before: Visibility) => {
     const read = before.authoredReader((element) => repeated.has(element) || tag(element) === 'input');
     const owners = new Map<Element, string>();
     for (const group of several) {
-      const rows = group.map((element) => norm(rowOf(element, group, read)).split(' '));
+      const rows = group.map((element) => norm(rowOf(element, group, read).slice(0, 50 * OWNER)).split(' '));
       const isSame = (at: number) => rows.every((words) => at < words.length - 1 && words[at] === rows[0]![at]);
       let start = 0; // of what they don't have in common
       if (rows.some((words) => words.join(' ').length > OWNER)) while (isSame(start)) start++;
