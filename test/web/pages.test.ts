@@ -110,6 +110,16 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
     expect(controlsOf(await it.call('page_elements', { query: 'bob' }))).toHaveLength(3);
   });
 
+  test('a control in a part that the page does not draw is not listed, though a box is shown around it', async () => {
+    const list = await it.list(
+      '/closed',
+      ['<input role="combobox">', '<input type="checkbox">', '<input type="file">']
+        .map((field) => `<div>Closed <span hidden>${field}</span></div>`)
+        .join(''),
+    );
+    expect(controlsOf(list)).toEqual([]);
+  });
+
   test('a button is called what the browser calls it, without what was typed', async () => {
     const named = {
       Submit: '<input type="submit">',

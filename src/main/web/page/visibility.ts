@@ -29,6 +29,8 @@ export const visibility = (before: Elements) => {
     const { width, height } = boxOf(element);
     return width >= 4 && height >= 4;
   };
+  /** Also one without a size, but none in a part of the page that is not drawn. */
+  const hasBox = (element: Element) => Element.prototype.getClientRects.call(element).length > 0;
   const isShown = (element: Element): boolean =>
     isLaidOut(element) && computedOf(element).opacity !== '0' && isSized(element);
 
@@ -51,7 +53,7 @@ export const visibility = (before: Elements) => {
   const handleOf = (element: Element): Element | undefined => {
     if (isShown(element)) return element;
     const label = isMarked(element) ? labelsOf(element).find(isShown) : undefined;
-    if (label || !isLaidOut(element)) return label;
+    if (label || !isLaidOut(element) || !hasBox(element)) return label;
     if (tag(element) === 'select') return isSized(element) && !letsMouseThrough(element) ? element : undefined;
     const isDrawnAnew = isMarked(element) || (isCombobox(element) && !closest(parentOf(element)!, '[role=combobox]'));
     return isDrawnAnew ? boxesAround(element).find(isShown) : undefined;
