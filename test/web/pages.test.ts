@@ -108,6 +108,12 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
       '"Read" [beside "summer"]',
     ]);
     expect(controlsOf(await it.call('page_elements', { query: 'bob' }))).toHaveLength(3);
+
+    const heads = await it.list(
+      '/heads',
+      `<table><tr><th>Key<th>Value${['Host', 'Port'].map((key) => `<tr><td>${key}<td><button>Edit</button>`).join('')}</table>`,
+    );
+    expect(controlsOf(heads)).toEqual(['#0 button "Edit" [beside "Host"]', '#1 button "Edit" [beside "Port"]']);
   });
 
   test('a control in a part that the page does not draw is not listed, though a box is shown around it', async () => {

@@ -125,14 +125,22 @@ export const surroundings = (before: Visibility) => {
     }
     return deeds;
   });
-  /** What stands around a control and is none of its namesakes': its row, and what comes before that. */
-  const rowOf = (element: Element, namesakes: Element[], read = authoredText): string => {
-    const [deeds, deed] = [deedsWithin(namesakes), deedOf(element)];
-    const isShared = (node: Node) => deeds.has(node) && deeds.get(node) !== deed;
+  const isShared = (node: Node, element: Element, namesakes: Element[]) => {
+    const deeds = deedsWithin(namesakes);
+    return deeds.has(node) && deeds.get(node) !== deedOf(element);
+  };
+  /** The largest area around a control that holds none of its namesakes. */
+  const rowOf = (element: Element, namesakes: Element[]): Element => {
     let row = element;
-    for (let at = parentOf(row); at && !isShared(at); at = parentOf(at)) row = at;
+    for (let at = parentOf(row); at && !isShared(at, element, namesakes); at = parentOf(at)) row = at;
+    return row;
+  };
+  /** Those of its row, and what comes before that and is none of its namesakes' either. */
+  const wordsUpTo = (element: Element, namesakes: Element[], read = authoredText): string => {
+    const row = rowOf(element, namesakes);
+    const isOwn = (node: Node) => !isShared(node, element, namesakes);
     let words = read(row);
-    for (let node = get(row, 'previousSibling'); node && !isShared(node); node = get(node, 'previousSibling'))
+    for (let node = get(row, 'previousSibling'); node && isOwn(node); node = get(node, 'previousSibling'))
       words = `${node instanceof Element ? read(node) : node instanceof Text ? node.data : ''} ${words}`;
     return words;
   };
@@ -147,7 +155,7 @@ export const surroundings = (before: Visibility) => {
   const wordsAround = (element: Element, namesakes: Element[]): string => {
     const known = wordsKnown(namesakes).get(element);
     if (known !== undefined) return known;
-    let words = norm(rowOf(element, namesakes).replace(PASSING, ''));
+    let words = norm(wordsUpTo(element, namesakes).replace(PASSING, ''));
     if (words === norm(authoredText(element))) words = '';
     else if (words.length > ROW) words = words.slice(0, AREA);
     wordsKnown(namesakes).set(element, words);
@@ -226,7 +234,11 @@ export const surroundings = (before: Visibility) => {
     const read = before.authoredReader((element) => repeated.has(element) || tag(element) === 'input');
     const owners = new Map<Element, string>();
     for (const group of several) {
-      const rows = group.map((element) => norm(rowOf(element, group, read).slice(0, 50 * OWNER)).split(' '));
+      const inRows = group.map((element) => read(rowOf(element, group)));
+      // Before the first row often stands what is about none of them, such as the heads of the table.
+      const isTold = new Set(inRows.map(norm)).size === group.length;
+      const said = isTold ? inRows : group.map((element) => wordsUpTo(element, group, read));
+      const rows = said.map((text) => norm(text.slice(0, 50 * OWNER)).split(' '));
       const isSame = (at: number) => rows.every((words) => at < words.length - 1 && words[at] === rows[0]![at]);
       let start = 0; // of what they don't have in common
       if (rows.some((words) => words.join(' ').length > OWNER)) while (isSame(start)) start++;
