@@ -415,6 +415,7 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
         }).observe(document, { childList: true, subtree: true }); // the cursor comes first
       </script>`,
     );
+    it.guards.maxCallsPerTurn = 2; // it is one act all the same
     expect(await act(list, 'Go', 'click')).toMatchObject({ ok: true });
     expect(await it.inPage('document.title')).toBe('clicked');
   });

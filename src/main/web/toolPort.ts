@@ -207,10 +207,17 @@ export const webSessionToolPort = (
     };
     access.countCall(caller);
     permitActing(caller, accountId);
-    return afterPerson(caller, accountId, async () => {
+    const act = async () => {
       const account = mayAct();
       return work(account, await scanOnSite(account), { signal: caller.signal, mayAct });
-    });
+    };
+    /** Nothing has reached a page that was found changed, and many draw the very same anew right after each step. */
+    const onceMore = (error: unknown) => {
+      const isUntouched = error instanceof WebSessionError && !(error instanceof WebClickSentError);
+      if (isUntouched && error.code === CODES.STALE_PAGE) return act();
+      throw error;
+    };
+    return afterPerson(caller, accountId, () => act().catch(onceMore));
   };
 
   const noteAct = ({ botId }: WebCaller, accountId: string) => {
@@ -387,21 +394,15 @@ export const webSessionToolPort = (
     },
 
     async act(caller: WebCaller, ask: Held & ActionAsk): Promise<WebListing> {
-      const act = () =>
-        acting(caller, ask.accountId, async ({ id, label }, scan, by) => {
-          const { action, target } = resolveAction(shownIn(caller, scan, ask), ask, caller.botId);
-          noteAct(caller, id);
-          const page = await browser.act(id, scan.paneId, action, by, ask);
-          announceAct(caller, id, ask.action, target, page);
-          log(`${caller.botId} ${ask.action} on ${label}`);
-          return page;
-        });
-      // Nothing has reached the page then. Many draw the very same anew right after each step.
-      const again = (error: unknown) => {
-        if (error instanceof WebSessionError && error.code === CODES.STALE_PAGE) return act();
-        throw error;
-      };
-      return listingOf(caller, ask.accountId, await act().catch(again));
+      const after = await acting(caller, ask.accountId, async ({ id, label }, scan, by) => {
+        const { action, target } = resolveAction(shownIn(caller, scan, ask), ask, caller.botId);
+        noteAct(caller, id);
+        const page = await browser.act(id, scan.paneId, action, by, ask);
+        announceAct(caller, id, ask.action, target, page);
+        log(`${caller.botId} ${ask.action} on ${label}`);
+        return page;
+      });
+      return listingOf(caller, ask.accountId, after);
     },
 
     /** Publishes nothing: that is an act of its own. */
