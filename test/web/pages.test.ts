@@ -420,6 +420,19 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
     expect(await it.inPage('document.title')).toBe('clicked');
   });
 
+  test('a control is not clicked once its row has given way to another', async () => {
+    const rows = (names: string[]) =>
+      names.map((name) => `<p>${name} <button onclick="document.title = '${name}'">Delete</button></p>`).join('');
+    const list = await it.list('/rows', `<main>${rows(['File 1, 45 %', 'File 2', 'File 3'])}</main>`);
+    const show = (names: string[]) => it.inPage(`document.querySelector('main').innerHTML = \`${rows(names)}\``);
+    const clickOn = (index: number) => it.call('page_act', { stateToken: list.stateToken, index, action: 'click' });
+    await show(['File 0', 'File 1, 45 %', 'File 2']);
+    expect((await clickOn(1)).code).toBe('web/stale-page');
+    expect(await it.inPage('document.title')).toBe('');
+    await show(['File 1, 46 %', 'File 2', 'File 3']);
+    expect(await clickOn(0)).toMatchObject({ ok: true });
+  });
+
   test('what a page asks in a dialog of its own is declined, and the bot is told', async () => {
     const list = await it.list(
       '/asks',

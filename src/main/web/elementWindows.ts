@@ -10,15 +10,17 @@ export interface ElementWindow {
   /** The position in the page behind each number. */
   globals: number[];
   descriptor: WebPageWindow;
+  captions: Captions;
 }
+type Captions = { index: number; text: string }[];
 interface Page {
   url: string;
   document: number;
   elements: WebElement[];
   /** What stands above days of a calendar: in the next month they are called the same. */
   months: { index: number; month: string }[];
-  /** The words beside controls without a name. */
-  captions: { index: number; text: string }[];
+  /** The words beside controls without a name of their own. */
+  captions: Captions;
   focusedIndex: number | null;
   truncated: boolean;
 }
@@ -44,7 +46,8 @@ const windowOf = (
   const [total, last] = [page.elements.length, globals.at(-1) ?? null];
   const next = last !== null && last + 1 < total ? last + 1 : null;
   const span = { total, shown: globals.length, first: globals[0] ?? null, last, next };
-  return { globals, descriptor: { mode, ...span, query: null, matched: null, capped: page.truncated, ...more } };
+  const descriptor = { mode, ...span, query: null, matched: null, capped: page.truncated, ...more };
+  return { globals, descriptor, captions: page.captions };
 };
 
 /** The earliest start from which most controls are in view. */
@@ -86,6 +89,17 @@ export const windowAt = (elements: WebElement[], globals: number[]): WebElement[
   globals.every((position) => elements[position])
     ? globals.map((position, index) => ({ ...elements[position]!, index }))
     : null;
+
+/**
+ * Whether a control still stands beside the words by which it was chosen. Many a row counts something, as in "45 %": other
+ * numbers alone say nothing, unless the rows have moved.
+ */
+export const isBesideTheSame = (position: number, before: Captions, now: Captions): boolean => {
+  const [was, is] = [before, now].map((captions) => captions.find(({ index }) => index === position)?.text ?? '');
+  const isAmong = (captions: Captions, words: string) => captions.some(({ text }) => text === words);
+  const uncounted = (words: string) => words.replace(/\d+/g, '');
+  return was === is || (uncounted(was!) === uncounted(is!) && !isAmong(now, was!) && !isAmong(before, is!));
+};
 
 const digest = (value: object) => createHash('sha256').update(JSON.stringify(value)).digest('hex').slice(0, 24);
 

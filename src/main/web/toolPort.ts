@@ -21,6 +21,7 @@ import {
   chooseWindow,
   type ElementWindow,
   fold,
+  isBesideTheSame,
   rereadWindow,
   webWindowToken,
   type WindowAsk,
@@ -68,10 +69,11 @@ interface ListAsk extends WindowAsk {
   /** The token of a list whose positions are to be shown again. */
   sameWindowAs?: string | undefined;
 }
-/** A list that the bot holds. */
+/** A list that the bot holds, and the number there that it names. */
 interface Held {
   accountId: string;
   stateToken: string;
+  index?: number | undefined;
 }
 
 const MAX_REMEMBERED_WINDOWS = 8;
@@ -230,10 +232,11 @@ export const webSessionToolPort = (
   };
 
   /** The controls of the bot's list as they are now, if nothing has changed. */
-  const shownIn = (caller: WebCaller, scan: WebPageScan, { accountId, stateToken }: Held): WebElement[] => {
-    const { globals } = windows.get(accountId)?.get(stateToken) ?? chooseWindow(scan);
+  const shownIn = (caller: WebCaller, scan: WebPageScan, { accountId, stateToken, index }: Held): WebElement[] => {
+    const { globals, captions } = windows.get(accountId)?.get(stateToken) ?? chooseWindow(scan);
     const now = { ...scan, personSteps: scan.personStepsAfter };
-    if (windowAt(scan.elements, globals) && tokenOf(caller, accountId, now, globals) === stateToken)
+    const isSame = windowAt(scan.elements, globals) && tokenOf(caller, accountId, now, globals) === stateToken;
+    if (isSame && isBesideTheSame(globals[index ?? -1] ?? -1, captions, scan.captions))
       return globals.map((position) => scan.elements[position]!);
     throw new WebSessionError(
       CODES.STALE_PAGE,
