@@ -116,6 +116,15 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
     expect(controlsOf(heads)).toEqual(['#0 button "Edit" [beside "Host"]', '#1 button "Edit" [beside "Port"]']);
   });
 
+  test('options and days are listed that say only whether they are chosen, or what they are called', async () => {
+    const list = await it.list(
+      '/options',
+      `<div aria-selected="false">Porto</div><span aria-label="March 12" tabindex="-1">12</span>
+      <span aria-label="Help" tabindex="0">?</span><div aria-label="Main" tabindex="-1">All</div>`,
+    );
+    expect(controlsOf(list)).toEqual(['#0 button "Porto"', '#1 button "March 12"']);
+  });
+
   test('a control in a part that the page does not draw is not listed, though a box is shown around it', async () => {
     const list = await it.list(
       '/closed',

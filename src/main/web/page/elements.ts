@@ -99,6 +99,8 @@ export const elements = (config: PreludeConfig, flatten: (text: string) => strin
   const isTextEntry = (element: Element) => nativeTextEntry(element) || isEditingHost(element);
   const isTypeable = (element: Element) => /^(textarea|select)$/.test(tag(element)) || mayHoldTypedText(element);
 
+  /** An option or a day that only says whether it is chosen, or what it is called: many a list draws them so. */
+  const PLAIN_OPTIONS = ':is(div,li,span)[aria-selected]:not([role]),span[aria-label][tabindex="-1"]:not([role])';
   const roleOf = (element: Element) => {
     const [name, role, type] = [tag(element), roleAttr(element), inputType(element)];
     if (nativeTextEntry(element)) return 'textbox'; // no role renames a password field
@@ -107,7 +109,7 @@ export const elements = (config: PreludeConfig, flatten: (text: string) => strin
     if (type === 'radio' || ['radio', 'menuitemradio'].includes(role)) return 'radio';
     if (name === 'a' || role === 'link') return 'link';
     if (name === 'button' || name === 'summary' || type === 'submit' || type === 'button') return 'button';
-    if (['button', 'menuitem', 'tab', 'option'].includes(role)) return 'button';
+    if (['button', 'menuitem', 'tab', 'option'].includes(role) || matches(element, PLAIN_OPTIONS)) return 'button';
     return isTextEntry(element) || role === 'textbox' || role === 'searchbox' ? 'textbox' : 'other';
   };
 
@@ -337,6 +339,7 @@ export const elements = (config: PreludeConfig, flatten: (text: string) => strin
     isFormControl,
     isEditingHost,
     isTextEntry,
+    PLAIN_OPTIONS,
     roleOf,
     canBeAuthored,
     authoredReader,

@@ -10,6 +10,7 @@ export const visibility = (before: Elements) => {
   const INTERACTIVE = [
     'a[href],button,input,select,textarea,summary,[contenteditable]:not([contenteditable="false"])',
     ...ROLES.split(' ').map((role) => `[role="${role}"]`),
+    before.PLAIN_OPTIONS,
   ].join();
   const DIALOG_ROOTS = 'dialog,[role="dialog"],[role="alertdialog"],[aria-modal="true"],[popover],:modal';
   /** So high is a field at most, with its label and what is chosen in it. */
