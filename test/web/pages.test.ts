@@ -222,6 +222,8 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
       '[frame: not shown] "Advert"',
       '[frame: a text editor] "Answer"',
     ]);
+    const note = await it.list('/note', '<iframe title="Note" srcdoc="<textarea></textarea>"></iframe>');
+    expect(note.page).toContain('[frame: a text editor] "Note"');
     const WITHHELD = '[a box the user types into — contents withheld by Halvek Evu]';
     expect((await read('/inbox')).page).toContain(
       `Reply\nDear Ana,\n\nsee you\n\n${WITHHELD}\nNext\n[frame: not shown]\n${WITHHELD}\n<`,

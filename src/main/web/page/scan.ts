@@ -51,6 +51,11 @@ export const scan = (
       ? [{ index, text: shortened(value.trim()) }]
       : [];
   };
+  /** Many an editor in a frame is a lone text box. */
+  const isTextBox = (inner: Document) => {
+    const [box, ...others] = page.all(inner, page.INTERACTIVE);
+    return box !== undefined && others.length === 0 && page.tag(box) === 'textarea';
+  };
   /** What a person sees in a frame stands in no list. */
   const frameAt = (frame: Element) => {
     const { width, height } = page.boxOf(frame);
@@ -62,7 +67,7 @@ export const scan = (
         next: next < 0 ? kept.length : next,
         name: page.nameOf(frame),
         url: inner ? get(inner, 'URL') : '',
-        isEditor: inner !== null && page.isEditable(inner),
+        isEditor: inner !== null && (page.isEditable(inner) || isTextBox(inner)),
       },
     ];
   };
