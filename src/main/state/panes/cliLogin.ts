@@ -36,25 +36,26 @@ const typeLogin = async (panes: ShellPanes, paneId: string, adapter: Input<'app:
   await panes.whenPaneReady(paneId);
   panes.writeToPane(paneId, `${CLI_LOGIN_COMMAND[adapter]}\r`);
   if (adapter !== 'claude') return;
-  // It loads in silence, and takes all that was typed by then for one text, with the key in it.
-  await awaitOutput(panes, paneId, ({ data }) => data.includes('Claude Code'), 25_000);
+  const printed = () => panes.scrollbackWithEnd(paneId);
+  // It loads in silence, and takes all that was typed by then for one text, with the key in it. Without it, the person may be
+  // at work in the shell already, and the key would run what they have typed.
+  if (!(await until(() => printed().data.includes('Claude Code'), 25_000))) return;
   await awaitPaneQuiet(panes, paneId, 1500, 25_000);
-  const { end } = panes.scrollbackWithEnd(paneId);
+  const { end } = printed();
   panes.writeToPane(paneId, '/login');
-  await awaitOutput(panes, paneId, (printed) => printed.end > end, 5000);
+  await until(() => printed().end > end, 5000);
   await wait(300);
   panes.writeToPane(paneId, '\r');
 };
 
-/** Until the pane has printed that; after `capMs` in any case. */
-const awaitOutput = async (
-  panes: Pick<ShellPanes, 'scrollbackWithEnd'>,
-  paneId: string,
-  isIn: (printed: ReturnType<ShellPanes['scrollbackWithEnd']>) => boolean,
-  capMs: number,
-): Promise<void> => {
+/** False when it was not so within `capMs`. */
+const until = async (isSo: () => boolean, capMs: number): Promise<boolean> => {
   const start = Date.now();
-  while (!isIn(panes.scrollbackWithEnd(paneId)) && Date.now() - start < capMs) await wait(150);
+  while (!isSo()) {
+    if (Date.now() - start >= capMs) return false;
+    await wait(150);
+  }
+  return true;
 };
 
 /** Until the pane has printed nothing for `quietMs`; after `capMs` in any case. */
@@ -64,13 +65,12 @@ export const awaitPaneQuiet = async (
   quietMs: number,
   capMs: number,
 ): Promise<void> => {
-  const start = Date.now();
+  let quietSince = Date.now();
   let printed = panes.scrollbackWithEnd(paneId).end;
-  let quietSince = start;
-  while (Date.now() - quietSince < quietMs && Date.now() - start < capMs) {
-    await wait(150);
+  await until(() => {
     const now = panes.scrollbackWithEnd(paneId).end;
     if (now !== printed) quietSince = Date.now();
     printed = now;
-  }
+    return Date.now() - quietSince >= quietMs;
+  }, capMs);
 };
