@@ -58,17 +58,19 @@ window.connect("key-press-event", on_key)
 window.show_all()
 Gtk.main()
 `;
-/** Presses a key of the screen's own keyboard (7). xdotool's letters come from another. */
+/** Holds a key of the screen's own keyboard (7) for so many seconds. xdotool's letters come from another. */
 const HAND = `
-import ctypes
+import ctypes, sys, time
 x, xi, xtest = (ctypes.CDLL(f"lib{name}.so.6") for name in ("X11", "Xi", "Xtst"))
 x.XOpenDisplay.restype = xi.XOpenDevice.restype = ctypes.c_void_p
 display = ctypes.c_void_p(x.XOpenDisplay(None))
 keyboard = ctypes.c_void_p(xi.XOpenDevice(display, ctypes.c_ulong(7)))
 for is_down in (1, 0):
-    xtest.XTestFakeDeviceKeyEvent(display, keyboard, 50, is_down, None, 0, ctypes.c_ulong(0))
-x.XSync(display, 0)
+    xtest.XTestFakeDeviceKeyEvent(display, keyboard, int(sys.argv[1]), is_down, None, 0, ctypes.c_ulong(0))
+    x.XSync(display, 0)
+    time.sleep(float(sys.argv[2]) * is_down)
 `;
+const [SHIFT, CTRL] = [50, 37];
 /** Shows a part of its own in the window of another program, and takes the focus there. */
 const GUEST = `
 import ctypes, sys, time
@@ -206,7 +208,7 @@ describe.skipIf(lacks('desktop'))('on X11', () => {
     expect(await driver.typedAt()).toBeLessThan(begun); // asked for another agent
     await ours;
     expect(await driver.typedAt()).toBeLessThan(begun);
-    await desktop.run('python3', '-I', '-c', HAND);
+    await desktop.run('python3', '-I', '-c', HAND, SHIFT, 0);
     await driver.type('b');
     expect(await driver.typedAt()).toBeGreaterThan(begun); // our own key hides no other
     await service.activateWindow('2026', { byTitle: true });
@@ -266,6 +268,19 @@ describe.skipIf(lacks('desktop'))('on X11', () => {
     await xdotool('set_window', '--name', `0x${Number(notesId).toString(16)}`, other.id); // it may call itself anything
     expect(await service.click(x, y, 'left', false, notesId)).toMatchObject({ code: 'OTHER_WINDOW' });
     expect(got.clicks).toHaveLength(clicked);
+  });
+
+  test('a text waits while the person holds Ctrl, which would make commands of its letters', async () => {
+    const { notesId, got, run } = desktop;
+    await click('Body');
+    await service.press('ctrl+a', notesId);
+    await service.press('Delete', notesId);
+    await until('the empty field', () => got.text === '');
+    const text = 'a cake '.repeat(45);
+    const typing = service.type(text, notesId);
+    await until('the first letters', () => got.text.length > 5);
+    await run('python3', '-I', '-c', HAND, CTRL, 0.3);
+    expect([await typing, got.text]).toEqual([{ ok: true, arrived: true }, text]);
   });
 
   test('a text also reaches a part that another program shows in the window', async () => {

@@ -299,6 +299,9 @@ export class LinuxDesktopDriver implements DesktopDriver {
         const { keys, ...done } = await this.#typeAtOnce(letters.slice(typed).join(''), into);
         typed += done.typed ?? 0;
         if (done.isElsewhere) throw new OtherWindowError('Another window has come to the front.');
+        if (!keys && !done.typed) {
+          throw new DesktopError('DESKTOP_FAILED', 'The user holds down Ctrl, Alt or Shift. Try again later.');
+        }
         if (!keys) continue;
         await withXdotool(this.#env, async (ask) => {
           let answer = await ask(...FOCUS);

@@ -18,6 +18,8 @@ PROGRAM_BITS = 21  # of a window's number: X gives each program a range
 LETTER_SECONDS = 0.01
 POINTER_ROOT = 1  # in place of a window: keys go to the one below the pointer
 PARENTS = 0
+ALL_KEYBOARDS = 0x100
+HELD = 7  # where the state of a keyboard tells of the modifiers that are down
 
 x11 = ctypes.CDLL("libX11.so.6")
 xkb = ctypes.CDLL("libxkbcommon.so.0")
@@ -127,24 +129,35 @@ def gets_keys(xdo, keyboard, window):
     return active.value == window and (not window or focus.value >> PROGRAM_BITS in (0, window >> PROGRAM_BITS))
 
 
+def holds_modifier():
+    state = (ctypes.c_ubyte * 64)()
+    x11.XkbGetState(display, ALL_KEYBOARDS, state)
+    return state[HELD] != 0
+
+
 def press(xdo, names, into):
     """
-    Stops when another window would get the keys. During a look and the press after it, X serves nobody else: the person who
-    turns to their own window just then would find our letter there. The release is in it, too: window managers keep X busy
-    after each change of the keyboard, and a key that stays down meanwhile repeats its letter.
+    Stops when another window would get the keys, and waits while the person holds Ctrl, Alt or Shift: with it, our letters
+    would be commands. During a look and the press after it, X serves nobody else: the person who turns to their own window
+    just then would find our letter there. The release is in it, too: window managers keep X busy after each change of the
+    keyboard, and a key that stays down meanwhile repeats its letter.
     """
     keyboard = ctypes.c_void_p(xdo.xdo_new_with_opened_display(display, None, False))
-    for typed, name in enumerate(names):
+    end = time.monotonic() + PATIENCE_SECONDS
+    typed = 0
+    while typed < len(names):
         x11.XGrabServer(display)
         is_ours = into is None or gets_keys(xdo, keyboard, into)
-        if is_ours:
-            xdo.xdo_send_keysequence_window(keyboard, ctypes.c_ulong(0), name.encode(), 0)
+        is_held = holds_modifier()
+        if is_ours and not is_held:
+            xdo.xdo_send_keysequence_window(keyboard, ctypes.c_ulong(0), names[typed].encode(), 0)
+            typed += 1
         x11.XUngrabServer(display)
         x11.XFlush(display)
-        if not is_ours:
-            return typed
+        if not is_ours or (is_held and time.monotonic() > end):
+            return typed, not is_ours
         time.sleep(LETTER_SECONDS)
-    return len(names)
+    return typed, False
 
 
 request = json.load(sys.stdin)
@@ -155,5 +168,5 @@ try:
 except OSError:
     print(json.dumps({"keys": names}))
 else:
-    typed = press(xdo, names, request.get("into"))
-    print(json.dumps({"typed": typed, "isElsewhere": typed < len(names)}))
+    typed, is_elsewhere = press(xdo, names, request.get("into"))
+    print(json.dumps({"typed": typed, "isElsewhere": is_elsewhere}))
