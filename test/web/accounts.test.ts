@@ -116,6 +116,13 @@ describe.skipIf(lacks('certificates'))('accounts in a real browser', () => {
     expect(await wait()).toContain('tell the user through the bot that asked you (with bot_task_ask)');
   });
 
+  test('who signs in by themselves answers the bots that wait for it; one without their OK now asks for that', async () => {
+    const requests = [await ask('ada'), await ask('bob')];
+    await it.web.logins.noteSignIn(it.accountId);
+    const ends = requests.map(({ requestId }) => it.state.web.getWebLoginRequest(requestId));
+    expect(ends).toMatchObject([{ status: 'confirmed' }, { kind: 'approval', status: 'pending' }]);
+  });
+
   test('the site of an account can be corrected until the first sign-in, and what was allowed ends with it', async () => {
     const { web, accountId, state } = it;
     const site = 'http://localhost:7400';

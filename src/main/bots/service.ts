@@ -1,4 +1,4 @@
-import type { Bot, BotUpdateInput } from '@halvek/shared/domain/bot/bot';
+import { type Bot, type BotUpdateInput, botWebAccountsAuthorised } from '@halvek/shared/domain/bot/bot';
 import { BOT_ERROR_CODES as CODES } from '@halvek/shared/domain/bot/guards';
 import type { BotActiveRun } from '@halvek/shared/domain/bot/schedule';
 import { isWebLoginTerminal, type WebLoginRequest } from '@halvek/shared/domain/web/login';
@@ -75,7 +75,7 @@ export class BotService {
       onChange: ({ fromBotId }) => this.#showPresence(fromBotId),
       // Who is signing in just now goes on, unless they have stopped it themselves. Its window tells: they may have left.
       onCanceled: (id, isByPerson) =>
-        this.#dropSignIns(({ delegationId, paneId }) => {
+        this.#endSignIns(({ delegationId, paneId }) => {
           return delegationId === id && (isByPerson || state.panes.findPane(paneId)?.closedAt !== null);
         }),
     });
@@ -128,7 +128,7 @@ export class BotService {
     const hops = this.router.cancelRun(runId);
     const { runs, tasks } = this.#workWhere((work) => work.runId === runId);
     for (const { controller } of [...tasks, ...runs]) controller.abort(); // also peers that talk on after their answer
-    this.#dropSignIns((request) => request.runId === runId);
+    this.#endSignIns((request) => request.runId === runId);
     return { runId, canceled: hops + runs.length > 0 };
   }
 
@@ -153,6 +153,9 @@ export class BotService {
   updateBot(botId: string, patch: BotUpdateInput): Bot {
     const bot = this.#options.state.bots.updateBot(botId, patch);
     void this.#options.runtime.release(botId);
+    const isAnswered = ({ kind, botId: asking }: WebLoginRequest) => kind === 'approval' && asking === botId;
+    if (botWebAccountsAuthorised(bot))
+      this.#endSignIns(isAnswered, { status: 'confirmed', resolvedBy: 'user', isUnread: true });
     return bot;
   }
 
@@ -216,7 +219,7 @@ export class BotService {
     const stop = () => this.#stopWork((id) => id !== null && threads().includes(id));
     for (let sealed = stop(); sealed; sealed = stop()) await sealed;
     const emptied = threads();
-    this.#dropSignIns((request) => emptied.includes(request.conversationId));
+    this.#endSignIns((request) => emptied.includes(request.conversationId));
     const result = removeRecords();
     for (const id of emptied) this.uploads.forget(id);
     void runtime.release(botId, conversationId);
@@ -225,12 +228,14 @@ export class BotService {
   }
 
   /** What nobody needs any more must not ask for the person. At the end of the app they stay: the next start sees to them. */
-  #dropSignIns(isDropped: (request: WebLoginRequest) => boolean): void {
+  #endSignIns(
+    isOver: (request: WebLoginRequest) => boolean,
+    how: Parameters<AppState['web']['updateWebLoginRequest']>[1] = { status: 'canceled', resolvedBy: 'system' },
+  ): void {
     const { web } = this.#options.state;
     if (this.#isClosed) return;
     for (const request of web.listWebLoginRequests()) {
-      if (isWebLoginTerminal(request.status) || !isDropped(request)) continue;
-      web.updateWebLoginRequest(request.id, { status: 'canceled', resolvedBy: 'system' });
+      if (!isWebLoginTerminal(request.status) && isOver(request)) web.updateWebLoginRequest(request.id, how);
     }
   }
 

@@ -13,9 +13,9 @@ export const webHandlers = (
       account: (await web()).accounts.create(input, { kind: 'user', botId: null }),
     }),
     'web:accountUpdate': async ({ accountId, patch }) => {
-      const { accounts } = await web();
+      const { accounts, logins } = await web();
       const account = accounts.update(accountId, patch);
-      return { account: patch.status === 'active' ? await accounts.noteSignIn(accountId) : account };
+      return { account: patch.status === 'active' ? await logins.noteSignIn(accountId) : account };
     },
     'web:accountDelete': async ({ accountId }) => (await web()).deleteAccount(accountId),
     'web:accountOpen': async (input) => (await web()).logins.open(input),

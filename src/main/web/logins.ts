@@ -49,9 +49,18 @@ export const webLogins = ({ state, browser, access }: WebContext, accounts: WebA
     for (const { requestId, wake } of waiters) if (requestId === request.id) wake(request);
     return request;
   };
-  const cancel = (requestId: string, resolvedBy: WebLoginResolver) => {
+  const end = (requestId: string, status: 'canceled' | 'confirmed', resolvedBy: WebLoginResolver) => {
     const isUnread = !isAwaited(requestId);
-    return announceEnd(state.web.updateWebLoginRequest(requestId, { status: 'canceled', resolvedBy, isUnread }));
+    return announceEnd(state.web.updateWebLoginRequest(requestId, { status, resolvedBy, isUnread }));
+  };
+
+  /** The person is in, and no bot needs to ask for that any more. One that may not use the account yet asks for their OK. */
+  const answerSignIns = (accountId: string) => {
+    for (const request of openRequests(accountId)) {
+      if (request.kind === 'approval') continue;
+      if (access.approvalOf(request, accountId) === 'granted') end(request.id, 'confirmed', 'user');
+      else state.web.updateWebLoginRequest(request.id, { kind: 'approval', status: 'pending' });
+    }
   };
 
   const noteVisit = (accountId: string, paneId: string, request: WebLoginRequest | null) =>
@@ -185,14 +194,22 @@ export const webLogins = ({ state, browser, access }: WebContext, accounts: WebA
       const signedIn = kind === 'login' && ({ status: 'active', lastLoginAt: now } as const);
       const account = state.web.touchWebAccount(accountId, { lastUsedAt: now, durability, ...signedIn });
       announceEnd(request);
+      if (kind === 'login') answerSignIns(accountId);
       accounts.announceCheck(account, seen);
       return { request, account };
     },
 
-    cancel: (requestId: string) => cancel(requestId, 'user'),
+    /** By themselves, without a bot's card. */
+    async noteSignIn(accountId: string): Promise<WebAccount> {
+      const account = await accounts.noteSignIn(accountId);
+      answerSignIns(accountId);
+      return account;
+    },
+
+    cancel: (requestId: string) => end(requestId, 'canceled', 'user'),
 
     cancelAll(requests: WebLoginRequest[], by: WebLoginResolver): void {
-      for (const { id } of requests) cancel(id, by);
+      for (const { id } of requests) end(id, 'canceled', by);
     },
 
     /** Until the request ends, the time is over, or nobody waits for the answer any more. */

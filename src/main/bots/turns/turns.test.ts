@@ -258,6 +258,19 @@ test.each([
   expect(ends).toEqual(['canceled', 'canceled', underWay]);
 });
 
+test('a bot that the person lets use all their accounts no longer waits for their OK', () => {
+  const { hire, service, state } = testBots();
+  const { id: botId, conversationId } = hire('Ada');
+  const account = state.web.createWebAccount({ label: 'Club', site: 'https://club.example' }, { kind: 'user' });
+  const asked = { accountId: account.id, botId, conversationId, runId: 'earlier', kind: 'approval' as const };
+  const { id } = state.web.createWebLoginRequest(asked);
+  const save = (webAccounts: 'always' | 'ask') => {
+    service.updateBot(botId, { tools: { ...state.bots.requireBot(botId).tools, webAccounts } });
+    return state.web.getWebLoginRequest(id);
+  };
+  expect([save('ask')?.status, save('always')]).toMatchObject(['pending', { status: 'confirmed', isUnread: true }]);
+});
+
 test('deleting a bot frees the one that waits for it, and leaves no right to an account', async () => {
   const afterBotDeleted = vi.fn<() => void>();
   const { hire, service, state } = testBots({ afterBotDeleted });

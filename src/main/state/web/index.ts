@@ -74,7 +74,9 @@ export interface WebLoginRequests {
   /** A request ends once: a second end is refused. */
   updateWebLoginRequest(
     requestId: string,
-    patch: { status?: WebLoginStatus; paneId?: string | null; resolvedBy?: WebLoginResolver; isUnread?: boolean },
+    patch: Partial<Pick<WebLoginRequest, 'isUnread' | 'kind' | 'paneId' | 'status'>> & {
+      resolvedBy?: WebLoginResolver;
+    },
   ): WebLoginRequest;
   /** After a start: the windows and bots that waited are gone. The bots hear of it. Gives back how many did. */
   expireOpenWebLoginRequests(): number;

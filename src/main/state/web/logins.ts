@@ -56,8 +56,8 @@ export const webLoginRequests = ({ state, store, now }: StateContext<'web'>): We
       if (patch.status && isWebLoginTerminal(old.status)) {
         throw new WebSessionError(WEB_ERROR_CODES.LOGIN_SETTLED, `This login request is already ${old.status}.`);
       }
-      const { status, paneId, isUnread } = patch;
-      const request: WebLoginRequest = { ...old, ...definedOnly({ status, paneId, isUnread }) };
+      const { kind, status, paneId, isUnread } = patch;
+      const request: WebLoginRequest = { ...old, ...definedOnly({ kind, status, paneId, isUnread }) };
       // Only the step that ends it: a pane that closes later must not change when and by whom that was.
       if (patch.status && isWebLoginTerminal(patch.status)) {
         request.resolvedAt = now();
