@@ -150,14 +150,19 @@ test('who is only named on the card of somebody who has opted out, or may be con
   await track('bo@site.com', { fields: { role: 'rita@us.com' } });
   await track('site.com/ana', { fields: { role: 'bo@site.com' } });
   await track('site.com/carl', { fields: { role: 'rita@us.com' } });
+  await track('Dan <dan@site.com>');
   const setStatus = (key: string, status: 'opted_out' | 'active') =>
     forPerson.updateEntity(id, card(key).id, { status });
-  const optedOut = () => ['bo@site.com', 'rita@us.com'].filter((key) => new OptOuts(state).of([botId]).has(key));
+  const optedOut = () =>
+    ['bo@site.com', 'rita@us.com', 'dan@site.com'].filter((key) => new OptOuts(state).of([botId]).has(key));
   setStatus('site.com/ana', 'opted_out');
   setStatus('site.com/carl', 'opted_out');
   expect(optedOut()).toEqual([]);
   setStatus('bo@site.com', 'opted_out');
   setStatus('site.com/ana', 'active');
+  setStatus('dan <dan@site.com>', 'opted_out');
+  expect(optedOut()).toEqual(['bo@site.com', 'dan@site.com']);
+  setStatus('dan <dan@site.com>', 'active');
   expect(optedOut()).toEqual(['bo@site.com']);
 
   const other = scheduler.create(input).id;
@@ -197,7 +202,8 @@ test('an opt-out holds on every board of the bot, in its chats and for its helpe
   const tool = optOutTool(optOuts, { activeRuns, liveTurn: () => turn });
   const ask = (...[keys, change]: [string[], ('add' | 'remove')?]): any =>
     tool.handler({ keys, change }, { caller: 'bot', botId: bot, missionId: null, paneId: null, server: null });
-  expect(ask(['ANA@site.com', 'bo'])).toMatchObject({ ok: true, optedOut: ['ANA@site.com'] });
+  const anas = ['ANA@site.com', 'Ana Reis <ana@site.com>', 'mailto:ana@site.com'];
+  expect(ask([...anas, 'bo'])).toMatchObject({ ok: true, optedOut: anas });
   expect(ask(['bo'], 'add').optedOut).toEqual(['bo']);
   nextRun();
   expect((await call('record', { key: 'bo', type: 'action', text: 'Write' })).code).toBe('journey/frozen');

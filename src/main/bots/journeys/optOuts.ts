@@ -9,10 +9,15 @@ import { appendEvent, withStatus } from './timeline.ts';
 /** As boards store it. Never twice on the same text: that may cut off more of an address. */
 export const asKey = (raw: string): string => normalizeJourneyKey(raw) ?? raw;
 
-const mailAddresses = ({ fields }: BotJourneyEntity): string[] =>
-  Object.values(fields)
-    .filter((value) => /^[^\s@]+@[^\s@]+$/.test(value))
-    .map(asKey);
+/** Also of one that is written "Ana Reis <ana@site.com>", as lists and mail programs do. */
+const mailAddressIn = (text: string): string[] =>
+  /^(?:[^<>]*<|mailto:)?([^\s@<>:]+@[^\s@<>]+)>?$/i.exec(text.trim())?.slice(1) ?? [];
+
+/** The hashes under which somebody with this key may have been noted. */
+const hashesFor = (key: string): string[] => [...new Set([key, ...mailAddressIn(key)])].map(hashJourneyKey);
+
+const mailAddresses = ({ key, fields }: BotJourneyEntity): string[] =>
+  [key, ...Object.values(fields)].flatMap(mailAddressIn).map(asKey);
 
 /**
  * A person has one card on a board, perhaps under the address of a profile, but the newsletter goes to their e-mail
@@ -20,7 +25,7 @@ const mailAddresses = ({ fields }: BotJourneyEntity): string[] =>
  */
 const otherAddresses = (entity: BotJourneyEntity, board: readonly BotJourneyEntity[]): string[] => {
   const others = board.filter(({ id }) => id !== entity.id);
-  const taken = new Set(others.flatMap((other) => [other.key, ...mailAddresses(other)]));
+  const taken = new Set([entity.key, ...others.flatMap((other) => [other.key, ...mailAddresses(other)])]);
   return mailAddresses(entity).filter((address) => !taken.has(address));
 };
 
@@ -37,14 +42,14 @@ export class OptOuts {
     const hashes = new Set(
       botIds.flatMap((botId) => this.#rows(botId).flatMap((id) => botJourneys.getBotJourney(id)?.suppressed ?? [])),
     );
-    return { size: hashes.size, has: (key) => hashes.has(hashJourneyKey(key)) };
+    return { size: hashes.size, has: (key) => hashesFor(key).some((hash) => hashes.has(hash)) };
   }
 
   /** For what no board keeps. False when the list is full. */
   add(botId: string, keys: readonly string[]): boolean {
     const { bots, botJourneys } = this.#state;
     const row = botJourneys.getBotJourney(botId) ?? emptyBotJourney(botId, botId, Date.now());
-    const suppressed = [...new Set([...row.suppressed, ...keys.map(hashJourneyKey)])];
+    const suppressed = [...new Set([...row.suppressed, ...keys.flatMap(hashesFor)])];
     if (suppressed.length === row.suppressed.length) return true;
     if (suppressed.length > BOT_JOURNEY_MAX_SUPPRESSED) return false;
     botJourneys.putBotJourney({ ...row, suppressed, updatedAt: Date.now() });
@@ -86,7 +91,7 @@ export class OptOuts {
   }
 
   liftKeys(botId: string, keys: readonly string[]): void {
-    this.lift(botId, new Set(keys.map(hashJourneyKey)));
+    this.lift(botId, new Set(keys.flatMap(hashesFor)));
   }
 
   /** Its boards, and the bot's own row, which outlives them. */
