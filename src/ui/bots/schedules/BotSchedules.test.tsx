@@ -95,8 +95,8 @@ test('a run whose helper needs a sign-in says so, and shows the card', async () 
 test('what a run was not allowed to do waits for the person after its end, and can then be allowed for good', async () => {
   const { inputs } = show();
   const hop = { conversationId: 'runs-of-leads', rootMessageId: 'r8', finishedAt: Date.now() };
-  const patch = (status: 'awaiting_approval' | 'expired') =>
-    act(() => useApp.getState().patch({ botDelegations: [aHop('hop', { ...hop, status })] }));
+  const patch = (status: 'awaiting_approval' | 'expired', ...ids: string[]) =>
+    act(() => useApp.getState().patch({ botDelegations: ids.map((id) => aHop(id, { ...hop, status })) }));
   const lastError = { code: 'bots/needs-permission', message: 'Atlas may not ask Iris' };
   act(() => setSchedules([aSchedule('leads', { lastStatus: 'failed', lastError })]));
   const asks = sampleBots.bots.map((bot) => ({
@@ -104,11 +104,12 @@ test('what a run was not allowed to do waits for the person after its end, and c
     delegation: { ...bot.delegation, otherPeers: 'ask' as const },
   }));
   act(() => useApp.getState().patch({ bots: asks }));
-  patch('awaiting_approval');
+  patch('awaiting_approval', 'hop');
   expect(await screen.findByText('Waiting for you')).toBeTruthy();
   expect(screen.getByText('Allow once')).toBeTruthy();
-  patch('expired');
+  patch('expired', 'hop', 'another');
   expect(screen.getByText('Atlas may not ask Iris')).toBeTruthy();
+  expect(screen.getAllByText('Always allow')).toHaveLength(1);
   await press('Always allow');
   expect(inputs('bots:grantSet')).toEqual([{ fromBotId: 'atlas', toBotId: 'iris', mode: 'always' }]);
 });

@@ -60,6 +60,7 @@ export function ScheduleRow({ schedule, now, onOpen }: ScheduleRowProps) {
   const unapproved = useApp(({ botDelegations }) => botDelegations).filter(
     (hop) => hop.conversationId === conversationId && (hop.finishedAt ?? 0) >= (lastRunAt ?? 0) && isUnapproved(hop),
   );
+  const edges = new Map(unapproved.map((hop) => [`${hop.fromBotId} ${hop.toBotId}`, hop])); // it may have asked twice
   const result = isHeldUp ? 'waiting' : runId ? 'running' : lastStatus;
 
   return (
@@ -105,7 +106,7 @@ export function ScheduleRow({ schedule, now, onOpen }: ScheduleRowProps) {
       )}
       {cardsOf && <PersonsTurn runId={cardsOf} />}
       {result === 'failed' && <Problem>{schedule.lastError?.message}</Problem>}
-      {result === 'failed' && unapproved.map((hop) => <AllowForGood key={hop.id} {...hop} />)}
+      {result === 'failed' && [...edges.values()].map((hop) => <AllowForGood key={hop.id} {...hop} />)}
       {result === 'no_progress' && <p className="warn">{t('bots.schedules.status.noProgressHint')}</p>}
       {error !== null && <Problem>{error || t('bots.schedules.runNow.failed')}</Problem>}
       {(notice === 'busy' || (notice && runId)) && (
