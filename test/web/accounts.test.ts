@@ -123,6 +123,18 @@ describe.skipIf(lacks('certificates'))('accounts in a real browser', () => {
     expect(ends).toMatchObject([{ status: 'confirmed' }, { kind: 'approval', status: 'pending' }]);
   });
 
+  test('only the person answers other bots’ requests, and who has opened the login for a bot can still tell it that they are in', async () => {
+    const { web, accountId, workspaceId, state, call } = it;
+    const [{ requestId: adas }, { requestId: bobs }] = [await ask('ada'), await ask('bob')];
+    const openFor = (requestId: string) => web.logins.open({ accountId, workspaceId, requestId });
+    await openFor(adas);
+    await call('login_confirm', { requestId: adas });
+    expect(state.web.getWebLoginRequest(bobs)).toMatchObject({ kind: 'login', status: 'pending' });
+    await openFor(bobs);
+    await web.logins.noteSignIn(accountId);
+    expect(await call('login_confirm', { requestId: bobs }, 'bob')).toMatchObject({ request: { status: 'confirmed' } });
+  });
+
   test('the site of an account can be corrected until the first sign-in, and what was allowed ends with it', async () => {
     const { web, accountId, state } = it;
     const site = 'http://localhost:7400';

@@ -54,12 +54,15 @@ export const webLogins = ({ state, browser, access }: WebContext, accounts: WebA
     return announceEnd(state.web.updateWebLoginRequest(requestId, { status, resolvedBy, isUnread }));
   };
 
-  /** The person is in, and no bot needs to ask for that any more. One that may not use the account yet asks for their OK. */
+  /**
+   * The person says that they are in, and no bot needs to ask for that any more. One that may not use the account yet asks
+   * for their OK, unless they have opened the login for it: then they can still tell it themselves.
+   */
   const answerSignIns = (accountId: string) => {
     for (const request of openRequests(accountId)) {
       if (request.kind === 'approval') continue;
       if (access.approvalOf(request, accountId) === 'granted') end(request.id, 'confirmed', 'user');
-      else state.web.updateWebLoginRequest(request.id, { kind: 'approval', status: 'pending' });
+      else if (request.status === 'pending') state.web.updateWebLoginRequest(request.id, { kind: 'approval' });
     }
   };
 
@@ -194,7 +197,8 @@ export const webLogins = ({ state, browser, access }: WebContext, accounts: WebA
       const signedIn = kind === 'login' && ({ status: 'active', lastLoginAt: now } as const);
       const account = state.web.touchWebAccount(accountId, { lastUsedAt: now, durability, ...signedIn });
       announceEnd(request);
-      if (kind === 'login') answerSignIns(accountId);
+      // A bot that is mistaken would send the others to the window in which the person still signs in.
+      if (kind === 'login' && by === 'user') answerSignIns(accountId);
       accounts.announceCheck(account, seen);
       return { request, account };
     },
