@@ -173,6 +173,29 @@ test('who is only named on the card of somebody who has opted out, or may be con
   expect(optedOut()).toEqual([]);
 });
 
+test('both forms of an e-mail address mean one person, but two who share one answer for themselves', async () => {
+  const { track, card, forPerson, id, state, botId } = await setUp();
+  const [dan, ana, bo] = ['dan <dan@site.com>', 'ana <us@site.com>', 'bo <us@site.com>'] as const;
+  await track(dan, { fields: { role: 'https://www.video.com/@dan' } });
+  for (const key of [ana, bo]) await track(key);
+  const optOuts = new OptOuts(state);
+  const optedOut = () => [dan, 'dan@site.com', 'video.com/@dan', ana, bo].filter((key) => optOuts.of([botId]).has(key));
+  for (const key of [dan, ana, bo]) forPerson.updateEntity(id, card(key).id, { status: 'opted_out' });
+  forPerson.updateEntity(id, card(bo).id, { status: 'active' });
+  expect(optedOut()).toEqual([dan, 'dan@site.com', 'video.com/@dan', ana]);
+  optOuts.liftKeys(botId, ['dan@site.com']);
+  expect([card(dan).status, ...optedOut()]).toEqual(['active', ana]);
+  optOuts.add(botId, [dan]);
+  optOuts.liftKeys(botId, ['dan@site.com']);
+  expect(optedOut()).toEqual([ana]);
+
+  forPerson.updateEntity(id, card(dan).id, { status: 'opted_out', fields: { role: '' } });
+  forPerson.deleteEntity(id, card(dan).id);
+  expect(optedOut()).toEqual([dan, 'dan@site.com', ana]);
+  forPerson.clear(id, false);
+  expect(optedOut()).toEqual([]);
+});
+
 test('an opt-out holds on every board of the bot, in its chats and for its helpers, also without its schedule', async () => {
   const { call, nextRun, track, card, forPerson, id, state, scheduler, input, turn, begin } = await setUp();
   const playbook = { stages: [{ name: 'Write' }, { name: 'Done' }], fields: [] };

@@ -11,7 +11,7 @@ export const asKey = (raw: string): string => normalizeJourneyKey(raw) ?? raw;
 
 /** Also of one that is written "Ana Reis <ana@site.com>", as lists and mail programs do. */
 const mailAddressIn = (text: string): string[] =>
-  /^(?:[^<>]*<|mailto:)?([^\s@<>:]+@[^\s@<>]+)>?$/i.exec(text.trim())?.slice(1) ?? [];
+  /^(?:[^<>]*<)?(?:mailto:)?([^\s@<>]+@[^\s@<>]+)>?$/i.exec(text.trim())?.slice(1) ?? [];
 
 /** The hashes under which somebody with this key may have been noted. */
 const hashesFor = (key: string): string[] => [...new Set([key, ...mailAddressIn(key)])].map(hashJourneyKey);
@@ -23,10 +23,16 @@ const mailAddresses = ({ key, fields }: BotJourneyEntity): string[] =>
  * A person has one card on a board, perhaps under the address of a profile, but the newsletter goes to their e-mail
  * address. One that other cards have too is not theirs: it is who recommended them, or the colleague who looks after them.
  */
-const otherAddresses = (entity: BotJourneyEntity, board: readonly BotJourneyEntity[]): string[] => {
+const ownAddresses = (entity: BotJourneyEntity, board: readonly BotJourneyEntity[]): string[] => {
   const others = board.filter(({ id }) => id !== entity.id);
-  const taken = new Set([entity.key, ...others.flatMap((other) => [other.key, ...mailAddresses(other)])]);
+  const taken = new Set(others.flatMap((other) => [other.key, ...mailAddresses(other)]));
   return mailAddresses(entity).filter((address) => !taken.has(address));
+};
+
+/** Under which a card's opt-out is noted: without the name before its address, unless another card shares that. */
+export const optOutKey = (entity: BotJourneyEntity, board: readonly BotJourneyEntity[]): string => {
+  const [address] = mailAddressIn(entity.key);
+  return address && address !== entity.key && ownAddresses(entity, board).includes(address) ? address : entity.key;
 };
 
 export class OptOuts {
@@ -49,7 +55,8 @@ export class OptOuts {
   add(botId: string, keys: readonly string[]): boolean {
     const { bots, botJourneys } = this.#state;
     const row = botJourneys.getBotJourney(botId) ?? emptyBotJourney(botId, botId, Date.now());
-    const suppressed = [...new Set([...row.suppressed, ...keys.flatMap(hashesFor)])];
+    const noted = keys.map((key) => hashJourneyKey(mailAddressIn(key)[0] ?? key));
+    const suppressed = [...new Set([...row.suppressed, ...noted])];
     if (suppressed.length === row.suppressed.length) return true;
     if (suppressed.length > BOT_JOURNEY_MAX_SUPPRESSED) return false;
     botJourneys.putBotJourney({ ...row, suppressed, updatedAt: Date.now() });
@@ -59,7 +66,9 @@ export class OptOuts {
   }
 
   addAddresses(entity: BotJourneyEntity): void {
-    const addresses = otherAddresses(entity, this.#state.botJourneys.listBotJourneyEntities(entity.scheduleId));
+    const board = this.#state.botJourneys.listBotJourneyEntities(entity.scheduleId);
+    const noted = [entity.key, ...mailAddressIn(entity.key)]; // on its board
+    const addresses = ownAddresses(entity, board).filter((address) => !noted.includes(address));
     if (addresses.length > 0) this.add(entity.botId, addresses);
   }
 
@@ -72,8 +81,10 @@ export class OptOuts {
     for (const scheduleId of this.#rows(botId)) {
       const board = botJourneys.listBotJourneyEntities(scheduleId);
       for (const entity of board) {
-        if (!hashes.has(hashJourneyKey(entity.key))) continue;
-        for (const address of otherAddresses(entity, board)) lifted.add(hashJourneyKey(address));
+        const isMeant = (key: string) => hashes.has(hashJourneyKey(key));
+        const isOther = !mailAddressIn(entity.key).some(isMeant) || !isMeant(optOutKey(entity, board)); // that reads the board
+        if (!isMeant(entity.key) && isOther) continue;
+        for (const address of [entity.key, ...ownAddresses(entity, board)]) lifted.add(hashJourneyKey(address));
         const isOwn = entity.status === 'opted_out';
         if (!isOwn && !optedOut.has(entity.key)) continue;
         const after = isOwn ? withStatus(entity, 'active', 'user') : entity; // else it has only shown as opted out

@@ -11,7 +11,7 @@ import type { AppState } from '../../state/index.ts';
 import { requireSchedule } from '../schedules/find.ts';
 import type { RunNumbers } from '../schedules/runNumbers.ts';
 import { hashJourneyKey } from './keys.ts';
-import { OptOuts } from './optOuts.ts';
+import { OptOuts, optOutKey } from './optOuts.ts';
 import { withStatus } from './timeline.ts';
 
 /** Where the hash of a card that must not be contacted again is kept. No list ever drops one to make room. */
@@ -127,9 +127,11 @@ export class JourneyRows {
     if (status !== 'opted_out' && status !== 'lost') return true;
     const { name, max } = LISTS[status];
     if (status === 'opted_out') this.optOuts.addAddresses(entity);
+    const noted =
+      status === 'lost' ? hash : hashJourneyKey(optOutKey(entity, this.#stored.listBotJourneyEntities(scheduleId)));
     const list = this.get(scheduleId)[name];
-    if (list.includes(hash)) return true;
-    if (list.length < max) this.change(scheduleId, { [name]: [...list, hash] });
+    if (list.includes(noted)) return true;
+    if (list.length < max) this.change(scheduleId, { [name]: [...list, noted] });
     return list.length < max;
   }
 
