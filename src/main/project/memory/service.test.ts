@@ -257,3 +257,12 @@ test('a memory that was deleted after a stash, or never lay in this checkout, do
   git('worktree', 'add', linked);
   expect(await new ProjectMemoryService(linked).read()).toBe('');
 });
+
+test.each(['\0\0\0', '{"aside":{}}'])("a damaged note on stashes, %j, is in nobody's way", async (damaged) => {
+  const { root, write } = testRepository();
+  const memory = new ProjectMemoryService(root);
+  await memory.note({ section: 'Stack', content: 'Node' });
+  write('.git/evu-memory/memory.json', damaged);
+  await memory.note({ section: 'Stack', content: 'Vite' });
+  expect(await memory.read()).toContain('- Node\n- Vite\n');
+});

@@ -4,6 +4,8 @@
  */
 import { mkdir, readFile, rename, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { z } from 'zod';
+import { parseObject } from '../../common/jsonFields.ts';
 import { lookWithGit } from '../git.ts';
 import { writeSections } from './edit.ts';
 import { MAX_FILE_BYTES, MEMORY_PATH, parseSections, sectionOf, type Sections } from './format.ts';
@@ -13,16 +15,15 @@ const MOST_MS = 30 * 24 * 60 * 60 * 1000;
 const NOTED = 'memory.json';
 
 /** The memory as it goes on, and as it was when the stash took it. */
-interface Aside {
-  text: string;
-  stashed: string;
-}
+const Aside = z.object({ text: z.string(), stashed: z.string() });
+type Aside = z.infer<typeof Aside>;
 
-interface Noted {
+const Noted = z.object({
   /** When the file was last seen in its place. An older stash has not taken it away since: the user may have deleted it. */
-  seenAt: number;
-  aside: Aside | null;
-}
+  seenAt: z.number(),
+  aside: Aside.nullable(),
+});
+type Noted = z.infer<typeof Noted>;
 
 const asInGit = (text: string) => text.replaceAll('\r\n', '\n');
 
@@ -99,13 +100,14 @@ export class MemoryBesideStash {
   async #read(): Promise<Noted> {
     const file = this.#folder().then((folder) => readFile(join(folder, NOTED), 'utf8'));
     const text = await file.catch(() => ''); // there may be no git
-    return text ? (JSON.parse(text) as Noted) : { seenAt: 0, aside: null };
+    // One that a power cut has damaged must not keep anybody from the memory itself.
+    return Noted.safeParse(parseObject(text)).data ?? { seenAt: 0, aside: null };
   }
 
   async #save(noted: Noted): Promise<void> {
     const folder = await this.#folder();
     await mkdir(folder, { recursive: true });
-    await writeFile(join(folder, 'new.json'), JSON.stringify(noted));
+    await writeFile(join(folder, 'new.json'), JSON.stringify(noted), { flush: noted.aside !== null }); // the only copy
     await rename(join(folder, 'new.json'), join(folder, NOTED));
   }
 
