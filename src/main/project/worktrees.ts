@@ -122,7 +122,8 @@ export class WorktreeService extends Branches {
         before: [],
         fills: () => true,
       });
-      const obstacle = await new UsersCheckout(this.root).lackOfNewBranch();
+      const checkout = new UsersCheckout(this.root);
+      const obstacle = await checkout.lackOfNewBranch().catch(() => null); // the branch stands, and its merge looks again
       const made = warned(worktree, submodules, await this.#staleness(worktree), obstacle?.message ?? null);
       return obstacle ? { ...made, obstacle } : made;
     });

@@ -24,8 +24,8 @@ export const gitTools = ({ state, news, workspaceFor, missionIdFor, branchRefuse
   const awaitUser = async (ctx: ToolCallContext, obstacle: Obstacle) => {
     if (ctx.missionId === null) return;
     const checkout = new UsersCheckout(workspaceFor(ctx).path);
-    const index = await checkout.indexFile();
-    news.mergeWaits(ctx.missionId, { isSettled: () => checkout.isSettled(obstacle), index });
+    const index = await checkout.indexFile().catch(() => undefined); // what was done before stands all the same
+    news.mergeWaits(ctx.missionId, { isSettled: () => checkout.isSettled(obstacle), ...(index && { index }) });
   };
 
   const ownerOf = (mission: string) => {

@@ -3,6 +3,7 @@ import { readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { basename } from 'node:path';
 import { expect, test, vi } from 'vitest';
+import { UsersCheckout } from '../../project/merge/usersCheckout.ts';
 import { testRepository } from '../../project/testRepository.ts';
 import { aMission, aWorkspace, testTools } from '../kit/testing.ts';
 import { gitTools } from './git.ts';
@@ -116,6 +117,19 @@ test('no pane opens there either when the repository itself takes no note of the
   expect(await call('git_worktree_create', { branch: 'mission/page' })).toMatchObject({ code: 'WORKTREE_FAILED' });
   expect(await call('pane_create', { adapter: 'shell' })).toMatchObject({ code: 'NO_BRANCH' });
 });
+
+test.each(['lackOfNewBranch', 'indexFile'] as const)(
+  'a branch that was made counts, though git failed right after it: %s',
+  async (failing) => {
+    const { root, write } = testRepository();
+    const missions = [aMission()];
+    const { call } = testTools(gitTools, { workspaces: [aWorkspace({ path: root })], missions });
+    write('draft.txt', 'mine');
+    vi.spyOn(UsersCheckout.prototype, failing).mockRejectedValue(new Error('git was killed'));
+    expect(await call('git_worktree_create', { branch: 'mission/page' })).toMatchObject({ ok: true });
+    expect(missions[0]!.worktree).toBe('mission/page');
+  },
+);
 
 test('without git the maestro is told how to work', async () => {
   const { parent } = testRepository();
