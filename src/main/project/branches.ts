@@ -1,5 +1,5 @@
 /** What is known of a project's branches: where each is checked out, whose it is, and where it began. */
-import { lstatSync } from 'node:fs';
+import { lstatSync, readFileSync } from 'node:fs';
 import { appendFile, mkdir, readFile } from 'node:fs/promises';
 import { dirname, join, normalize, resolve } from 'node:path';
 import { inTurn } from '../common/inTurn.ts';
@@ -122,7 +122,7 @@ export class Branches {
   protected async changesIn(folder: string, paths: readonly string[] = [':/']): Promise<FileChange[]> {
     const changes = await gitChanges(folder, ...paths, ':(top,exclude,glob)**/.evu/**');
     const top = (await git(folder, 'rev-parse', '--show-toplevel')).slice(0, -1);
-    return changes.filter(({ path, hasLeftovers }) => !hasLeftovers && !isLinkedCheckout(join(top, path)));
+    return changes.filter(({ path, hasLeftovers }) => !hasLeftovers && !isLeftAlone(top, path));
   }
 
   /** The list of what stays out of git in this checkout alone. */
@@ -174,10 +174,13 @@ export class Branches {
 
 /**
  * A submodule that a merge has removed, or that only another branch has: git leaves its folder, and puts it into no stash. Or a
- * worktree that the user keeps in the project.
+ * worktree that the user keeps in the project. One in a mission's folder holds work of its agents.
  */
-const isLinkedCheckout = (path: string) =>
-  path.endsWith('/') && lstatSync(join(path, '.git'), { throwIfNoEntry: false })?.isFile();
+const isLeftAlone = (top: string, path: string) => {
+  const link = join(top, path, '.git');
+  if (!path.endsWith('/') || !lstatSync(link, { throwIfNoEntry: false })?.isFile()) return false;
+  return !isOurs(top) || !/\/worktrees\/[^/]+$/.test(readFileSync(link, 'utf8').trimEnd());
+};
 
 /** Whether the folder was made for a mission. */
 export const isOurs = (path: string) => dirname(path).endsWith('-worktrees');

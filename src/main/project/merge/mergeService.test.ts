@@ -257,6 +257,18 @@ test('work that an executor has done on a branch of its own is not left out', as
   expect(await merges.merge('mission/a')).toMatchObject({ ok: true });
 });
 
+test("half-done work in a worktree within a mission's folder is not left out, and one of the user's is no matter", async () => {
+  const { root, git, commit } = testRepository();
+  git('worktree', 'add', '-q', '-b', 'idea', 'idea');
+  const { path } = await new WorktreeService(root).create('mission/a');
+  commit('page.html', 'page', path);
+  git('-C', path, 'worktree', 'add', '-q', '-b', 'fix', 'fix');
+  const service = new MergeService(root);
+  expect(await service.merge('mission/a')).toMatchObject({ ok: false, message: expect.stringContaining(': fix/.') });
+  git('-C', path, 'worktree', 'remove', 'fix');
+  expect(await service.merge('mission/a')).toMatchObject({ ok: true });
+});
+
 test('merges of one project take turns', async () => {
   const { root, git, commit } = testRepository();
   const branches = ['a', 'b', 'c'];
