@@ -35,6 +35,10 @@ export class CheckoutWatch {
     this.#ports = ports;
   }
 
+  isOn(missionId: string): boolean {
+    return this.#waits.has(missionId);
+  }
+
   begin(missionId: string, settling: Settling): void {
     this.end(missionId);
     const wait: Wait = { settling, since: performance.now() };

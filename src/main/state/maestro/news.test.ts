@@ -5,7 +5,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { Decision } from '../../maestro/render/openQuestion.ts';
 import { testRepository } from '../../project/testRepository.ts';
 import { stateHandlers } from '../handlers.ts';
-import { aMission, aPane } from '../testing.ts';
+import { aCard, aMission, aPane } from '../testing.ts';
 import { maestroState } from './fakeMaestro.ts';
 
 beforeEach(() => void vi.useFakeTimers());
@@ -104,6 +104,22 @@ test('once the user has committed as they were asked, the question is closed and
   await state.missions.resumeMission('m1');
   await vi.advanceTimersByTimeAsync(3000);
   expect(news.take('m1')).toContain('call it as soon');
+});
+
+test('a maestro whose user commits later is not told to go on until they have, unless cards are open', async () => {
+  const { state, snapshot, hears } = await resting();
+  const isSettled = vi.fn<() => Promise<boolean>>().mockResolvedValue(false);
+  state.maestros.news.mergeWaits('m1', { isSettled });
+  state.missions.userAsked('m1', 'Will you commit notes.txt?');
+  await state.missions.sendUserMessage('m1', 'Yes, tonight');
+  const awaitsUser = () => state.missions.maestroTurnState('m1').awaitingUser;
+  expect(awaitsUser()).toBe(true);
+  snapshot.boardCards.push(aCard());
+  expect(awaitsUser()).toBe(false);
+  snapshot.boardCards.pop();
+  isSettled.mockResolvedValue(true);
+  expect(await hears(() => vi.advanceTimersByTimeAsync(3000))).toContain('call it as soon');
+  expect(awaitsUser()).toBe(false);
 });
 
 test('the question is closed at once while the maestro is busy, and its next tool tells it, once', async () => {

@@ -244,8 +244,9 @@ export const createMessages = ({ state, store, now }: StateContext<Uses>): Missi
       const stories = new Set(openCards.map(({ parentId }) => parentId));
       const tasks = openCards.filter(({ id }) => !stories.has(id));
       const allWait = tasks.length > 0 && tasks.every(cardAwaitsUser);
+      const lacksOnlyMerge = openCards.length === 0 && state.maestros.news.awaitsCheckout(missionId);
       return {
-        awaitingUser: asksOnCard || allWait || awaitsUser(missionId),
+        awaitingUser: asksOnCard || allWait || lacksOnlyMerge || awaitsUser(missionId),
         livePanes: panes.some((pane) => isExecutorOf(pane, missionId)),
         openWork: openCards.length > 0,
       };
