@@ -141,12 +141,12 @@ export const gitTools = ({ state, news, workspaceFor, missionIdFor, branchRefuse
         }
         const { obstacle, switchedFrom, ...merge } = await new MergeService(folder, ctx.signal).merge(from, into);
         if (obstacle) await awaitUser(ctx, obstacle);
-        if (!merge.ok) return fail('MERGE_CONFLICT', merge.message);
-        if (ctx.missionId !== null) news.merged(ctx.missionId);
         if (switchedFrom) {
           const notice = say('branchSwitched', { branch: merge.into, earlier: switchedFrom });
           state.notify(notice, 'warn', { missionId: ctx.missionId });
         }
+        if (!merge.ok) return fail('MERGE_CONFLICT', merge.message);
+        if (ctx.missionId !== null) news.merged(ctx.missionId);
         return merge;
       },
     }),

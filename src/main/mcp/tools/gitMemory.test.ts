@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { chmodSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { basename } from 'node:path';
 import { expect, test, vi } from 'vitest';
@@ -37,6 +37,22 @@ test("a mission's branch is made, looked at and merged", async () => {
   expect(pushed('user:notify')).toMatchObject([{ message: expect.stringMatching(/"main".*"idea"/) }]);
   expect(await call('git_diff', { ref: '-x' })).toMatchObject({ ok: true, diff: expect.stringMatching(/^failed to/) });
   expect(await call('git_worktree_create', { branch: '--force' })).toMatchObject({ code: 'WORKTREE_FAILED' });
+});
+
+test('the user hears that another branch is checked out, also where the merge for it has failed', async () => {
+  const { root, git, commit, write } = testRepository();
+  const { call, pushed } = testTools(gitTools, { workspaces: [aWorkspace({ path: root })], missions: [aMission()] });
+  commit('notes.txt', 'main');
+  const { path } = await call('git_worktree_create', { branch: 'mission/page' });
+  commit('page.html', 'Hello', path);
+  git('checkout', '-qb', 'idea');
+  commit('notes.txt', 'idea');
+  write('.git/hooks/pre-merge-commit', '#!/bin/sh\necho checked >> notes.txt\nexit 1\n');
+  chmodSync(join(root, '.git/hooks/pre-merge-commit'), 0o755);
+  const refusal = { ok: false, message: expect.stringContaining('The user had "idea" checked out, and has not now') };
+  expect(await call('git_merge', { from: 'mission/page', into: 'main' })).toMatchObject(refusal);
+  expect(git('branch', '--show-current')).toBe('main\n');
+  expect(pushed('user:notify')).toMatchObject([{ message: expect.stringMatching(/"main".*"idea"/) }]);
 });
 
 test("a mission gets no other mission's work, neither to go on with nor to merge", async () => {

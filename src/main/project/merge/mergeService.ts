@@ -105,10 +105,9 @@ export class MergeService extends Branches {
       } catch (error) {
         const said = await explain(error as Error);
         const left = target === before ? null : await this.#switchTo(checkout, before).catch((reason: Error) => reason);
-        return result(
-          false,
-          left ? `${said}\nThe user had "${before}" checked out, and has not now: ${left.message}` : said,
-        );
+        if (!left || (await this.checkedOut()) === before) return result(false, said);
+        const message = `${said}\nThe user had "${before}" checked out, and has not now: ${left.message}`;
+        return { ...result(false, message), switchedFrom: before };
       }
       const folder = await this.folderOf(from);
       // One that the mission has added may have commits that are nowhere else. Others the user may have left empty.
