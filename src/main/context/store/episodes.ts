@@ -25,6 +25,16 @@ export const episodeStore = (file: Connection) => {
     file.run('UPDATE ctx_episodes SET paths_text = ?, updated_at = ? WHERE id = ?', paths, at, id);
   };
 
+  /** A file that was written once stays written. */
+  const addFile = (episodeId: string, { path, mode }: ContextTouchedFile) =>
+    file.run(
+      `INSERT INTO ctx_episode_files (episode_id, path, mode) VALUES (?, ?, ?)
+       ON CONFLICT DO UPDATE SET mode = 'write' WHERE excluded.mode = 'write'`,
+      episodeId,
+      path,
+      mode,
+    );
+
   return {
     listEpisodes: ({ workspaceId, missionId, cardId, outcome, endedCards, paths, limit }: EpisodeFilter) =>
       file.read([], () => {
@@ -98,33 +108,20 @@ export const episodeStore = (file: Connection) => {
           workspaceId,
           from,
         );
-        for (const { id, updatedAt } of found) {
+        for (const { id, updatedAt, filesTouched } of found) {
           file.transaction(() => {
-            file.run(
-              'UPDATE OR REPLACE ctx_episode_files SET path = ? WHERE episode_id = ? AND path = ?',
-              to,
-              id,
-              from,
-            );
+            file.run('DELETE FROM ctx_episode_files WHERE episode_id = ? AND path = ?', id, from);
+            addFile(id, { path: to, mode: filesTouched.find(({ path }) => path === from)!.mode });
             indexFiles(id, updatedAt);
           });
         }
       }
     },
 
-    /** A file that was written once stays written. */
     addEpisodeFiles(episodeId: string, files: readonly ContextTouchedFile[]): void {
       if (files.length === 0) return;
       file.transaction(() => {
-        for (const { path, mode } of files) {
-          file.run(
-            `INSERT INTO ctx_episode_files (episode_id, path, mode) VALUES (?, ?, ?)
-             ON CONFLICT DO UPDATE SET mode = 'write' WHERE excluded.mode = 'write'`,
-            episodeId,
-            path,
-            mode,
-          );
-        }
+        for (const one of files) addFile(episodeId, one);
         indexFiles(episodeId);
       });
     },

@@ -108,6 +108,15 @@ test('the index follows changes, and the limit counts only rows of the workspace
   expect(['before', 'after', 'view'].map((word) => store.ftsQuery('episodes', word, 'w', 9).length)).toEqual([0, 1, 1]);
 });
 
+test('a card that read a file and wrote it under its new name has still written it once both are known as one', () => {
+  const store = testStore();
+  const { id } = store.upsertEpisode(anEpisode());
+  const [read, written] = [{ path: 'a.ts', mode: 'read' } as const, { path: 'b.ts', mode: 'write' } as const];
+  store.addEpisodeFiles(id, [read, written]);
+  store.renameEpisodeFiles('w', new Map([['a.ts', 'b.ts']]));
+  expect(store.getEpisode(id)!.filesTouched).toEqual([written]);
+});
+
 test('statistics count cards, searches and missions', () => {
   const store = testStore();
   const outcomes = ['done', 'done', 'done', 'failed', 'open', 'open'] as const;
