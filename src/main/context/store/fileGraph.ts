@@ -56,8 +56,20 @@ export const fileGraphStore = (file: Connection) => {
       head,
     );
 
+  const fileHashes = (workspaceId: string, paths: readonly string[]): Map<string, string | null> => {
+    const rows = file.read([], () =>
+      file.all<{ path: string; hash: string | null }>(
+        `SELECT path, blob_hash AS hash FROM ctx_files WHERE workspace_id = ? AND path IN ${LIST}`,
+        workspaceId,
+        JSON.stringify(paths),
+      ),
+    );
+    return new Map(rows.map(({ path, hash }) => [path, hash]));
+  };
+
   return {
     setGraphHead,
+    fileHashes,
 
     upsertWorkspace(id: string, path: string, at: number): void {
       file.insert('ctx_workspaces', { id, path, last_seen_at: at }, ['id']);
@@ -147,15 +159,13 @@ export const fileGraphStore = (file: Connection) => {
     ): string[] {
       if (names.length === 0) return [];
       const lastPart = (path: string) => path.slice(path.lastIndexOf('/') + 1);
-      const found = new Map(names.map((name) => [lastPart(name), { name, paths: [] as string[] }]));
-      const graph = `SELECT group_concat(path, char(10)) FROM ctx_files WHERE workspace_id = ? AND blob_hash IS NOT '${GONE}'`;
+      const found = new Map(names.map((name) => [lastPart(name), { name, paths: new Set<string>() }]));
+      const graph = 'SELECT group_concat(path, char(10)) FROM ctx_files WHERE workspace_id = ?';
       // The graph is as old as the start of the app, and lacks what lies on the mission's branch.
-      const written = `SELECT group_concat(path, char(10)) FROM (
-        SELECT DISTINCT path FROM ctx_episode_files card WHERE mode = 'write' AND episode_id IN (
-          SELECT id FROM ctx_episodes WHERE workspace_id = ?1 AND (
-            mission_id = ?2 OR updated_at > (SELECT file_graph_at FROM ctx_workspaces WHERE id = ?1)
-          )
-        ) AND NOT EXISTS (SELECT 1 FROM ctx_files WHERE workspace_id = ?1 AND path = card.path)
+      const written = `SELECT group_concat(path, char(10)) FROM ctx_episode_files WHERE mode = 'write' AND episode_id IN (
+        SELECT id FROM ctx_episodes WHERE workspace_id = ?1 AND (
+          mission_id = ?2 OR updated_at > (SELECT file_graph_at FROM ctx_workspaces WHERE id = ?1)
+        )
       )`;
       const list = (sql: string, ...values: string[]) =>
         file.read('', () => file.value<string>(sql, ...values) ?? '').split('\n');
@@ -163,25 +173,20 @@ export const fileGraphStore = (file: Connection) => {
         // "Map.Drag.js" is also known as "Map.Drag", and "cart.test.ts" as "cart".
         for (let last = lastPart(path); last; last = last.slice(0, Math.max(0, last.lastIndexOf('.')))) {
           const named = found.get(last);
-          if (named && `/${path}`.includes(`/${named.name}`)) named.paths.push(path);
+          if (named && `/${path}`.includes(`/${named.name}`)) named.paths.add(path);
         }
       }
+      // Only now, as reading each hash of a large project takes three times as long as the names.
+      const hashes = fileHashes(
+        workspaceId,
+        [...found.values()].flatMap(({ paths }) => [...paths]),
+      );
       return [...found.values()].flatMap(({ name, paths }) => {
-        const exact = paths.filter((path) => lastPart(path).replace(/\.[^.]*$/, '') === lastPart(name));
-        const meant = exact.length > 0 ? exact : paths;
+        const there = [...paths].filter((path) => hashes.get(path) !== GONE);
+        const exact = there.filter((path) => lastPart(path).replace(/\.[^.]*$/, '') === lastPart(name));
+        const meant = exact.length > 0 ? exact : there;
         return meant.length <= MOST_OF_A_NAME ? meant : [];
       });
-    },
-
-    fileHashes(workspaceId: string, paths: readonly string[]): Map<string, string | null> {
-      const rows = file.read([], () =>
-        file.all<{ path: string; hash: string | null }>(
-          `SELECT path, blob_hash AS hash FROM ctx_files WHERE workspace_id = ? AND path IN ${LIST}`,
-          workspaceId,
-          JSON.stringify(paths),
-        ),
-      );
-      return new Map(rows.map(({ path, hash }) => [path, hash]));
     },
   };
 };
