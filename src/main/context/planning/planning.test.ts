@@ -1,6 +1,7 @@
 import { PlanCheckTask } from '@halvek/shared/domain/contextEngine/briefing';
 import { ContextEngineSettings } from '@halvek/shared/domain/contextEngine/settings';
 import { expect, test } from 'vitest';
+import { search } from '../search/search.ts';
 import { aLive, aLivePane, anEpisode, testStore } from '../testing.ts';
 import { digest } from './digest.ts';
 import { createDecisionSupport } from './planCheck.ts';
@@ -69,6 +70,18 @@ test('the digest names the contexts that are nearly full', () => {
     maestro: { recycleRecommended: true },
     recycle: null,
   });
+});
+
+test('a card that touched a thousand files fills neither the brief of a fresh maestro nor the answer of a search', () => {
+  const store = testStore();
+  const filesTouched = Array.from({ length: 1000 }, (_, n) => ({
+    path: `shop/${1000 + n}.ts`,
+    mode: 'write' as const,
+  }));
+  store.upsertEpisode(anEpisode({ title: 'Cart', filesTouched }));
+  const { text } = createRecycleSupport(store).brief(aLive(), '');
+  expect(text).toMatch(/files: shop\/1000\.ts, .*shop\/1019\.ts and 980 more\n/);
+  expect(search(store, { workspaceId: 'w', text: 'cart' }, 1000).hits[0]!.paths).toHaveLength(20);
 });
 
 test('a maestro over its limit has three waits, and has them again under it or after a restart', () => {

@@ -130,10 +130,14 @@ export const readSubject = (store: ContextStoreRead, kind: ContextHitKind, id: s
   return fact?.invalidAt === null ? factSubject(fact) : null;
 };
 
+/** A card may have touched a thousand files: whoever is told of it needs none of the rest. */
+export const MOST_PATHS = 20;
+
 type Ranking = Pick<ContextHit, 'score' | 'why'> & { maxChars: number };
 
 export const hitFrom = (subject: Subject, { score, why, maxChars }: Ranking): ContextHit => {
-  const { id, kind, title, stale, sourceRef, missionId, paths, updatedAt } = subject;
+  const { id, kind, title, stale, sourceRef, missionId, updatedAt } = subject;
+  const paths = subject.paths.slice(0, MOST_PATHS);
   const whole = subject.text.trim();
   const text = whole.length > maxChars ? `${cutText(whole, maxChars - 1).trimEnd()}…` : whole;
   return { id, kind, title, text, score, why, stale, sourceRef, missionId, paths, updatedAt };
