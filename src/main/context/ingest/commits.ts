@@ -1,6 +1,7 @@
 /**
  * The files that a pane has committed: not every agent tells what it writes. Git has one author for all panes, so a commit
- * counts as that of whoever reports next from its folder, but for the files that another pane is known to have written.
+ * counts as that of whoever reports next from its folder, but for the files that another pane is known to have written
+ * since this one began.
  */
 import { resolve } from 'node:path';
 import type { ContextTouchedFile } from '@halvek/shared/domain/contextEngine/knowledge';
@@ -35,7 +36,7 @@ export const createCommits = (git: Git, versions: Pick<FileVersions, 'isOfOthers
     for (const commit of added) counted.add(commit);
     const changed = await git(['log', '--no-walk', '--name-only', '--relative', '-z', '--format=', ...added], cwd);
     const latest = entriesOf(changed).slice(0, MAX_TOUCHED_FILES);
-    const own = latest.filter((path) => !versions.isOfOthers(paneId, cwd, path));
+    const own = latest.filter((path) => !versions.isOfOthers(paneId, cwd, path, since));
     const files = waiting.get(paneId) ?? new Set();
     waiting.set(paneId, files);
     for (const path of own) files.add(resolve(cwd, path));

@@ -105,9 +105,9 @@ test('a card gets what its pane has committed since it began, and not what other
   commit('cart.ts', '1', cwd);
   await says('p', null, 'progress');
   commit('tax.ts', '1', cwd);
-  hooks.onPaneToolUse({ ...here, paneId: 'r', tool: 'Edit', detail: join(cwd, 'known.ts') });
+  hooks.onPaneToolUse({ ...here, paneId: 'r', tool: 'Edit', detail: join(cwd, 'known.ts'), at: later + 1 });
   const patch = 'await tools.apply_patch("*** Begin Patch\\n*** Update File: patched.ts\\n@@"';
-  hooks.onPaneToolUse({ ...here, paneId: 'r', tool: 'exec', detail: patch });
+  hooks.onPaneToolUse({ ...here, paneId: 'r', tool: 'exec', detail: patch, at: later + 1 });
   for (const path of ['known.ts', 'patched.ts']) commit(path, '1', cwd);
   await says('q', 'd');
   commit('merged.ts', '');
@@ -148,6 +148,24 @@ test('a card gets what its pane commits after a restart, or when the pane closes
   await hooks.flush();
   const filesOf = (cardId: string) => store.getEpisodeByCard('m', cardId)!.filesTouched.map(({ path }) => path);
   expect([filesOf('c'), filesOf('d')]).toEqual([['cart.ts'], ['tax.ts']]);
+});
+
+test('a card gets a file that its agent has changed without telling, though that of an earlier card has told of it', async () => {
+  const { root, commit } = testRepository();
+  const { hooks, store } = learning();
+  let at = Date.now();
+  const change = async (paneId: string, cardId: string, text: string) => {
+    const card = aCard({ id: cardId, assigneePaneId: paneId });
+    hooks.onCardChanged({ ...here, card, columnRole: 'dev', change: 'moved', at: (at += 1) });
+    const edit = { tool: 'Edit', detail: join(root, 'cart.ts'), at: (at += 1) };
+    if (paneId === 'claude') hooks.onPaneToolUse({ ...here, ...edit, paneId });
+    commit('cart.ts', text);
+    hooks.onReport({ ...report, paneId, worksIn: root, cardId, at });
+    await hooks.flush();
+    expect(store.getEpisodeByCard('m', cardId)!.filesTouched).toContainEqual({ path: 'cart.ts', mode: 'write' });
+  };
+  await change('claude', 'c', '1');
+  await change('gemini', 'd', '2');
 });
 
 test('memory items are fresh when they are new, and go when they are forgotten', async () => {

@@ -31,14 +31,15 @@ export const createFileVersions = (store: SqliteContextStore, git: Git) => {
     new Set([paneId, ...[...colleagues.values()].filter((panes) => panes.has(paneId)).flatMap((panes) => [...panes])]);
 
   /** Whether somebody else than these panes has written the file last, and since then. */
-  const isByOthers = (paneIds: ReadonlySet<string>, folder: string, path: string, since = -Infinity) =>
+  const isByOthers = (paneIds: ReadonlySet<string>, folder: string, path: string, since: number) =>
     [path, join(folder, path)].some((name) => {
       const last = writers.get(name);
       return last !== undefined && last.at > since && !paneIds.has(last.paneId);
     });
 
   return {
-    isOfOthers: (paneId: string, folder: string, path: string) => isByOthers(withColleagues(paneId), folder, path),
+    isOfOthers: (paneId: string, folder: string, path: string, since = -Infinity) =>
+      isByOthers(withColleagues(paneId), folder, path, since),
 
     /** Gives whether that is news. */
     notePaneOfCard(missionId: string, cardId: string, paneId: string): boolean {
