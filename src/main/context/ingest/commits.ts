@@ -1,7 +1,7 @@
 /**
  * The files that a pane has committed: not every agent tells what it writes. Git has one author for all panes, so a commit
  * counts as that of whoever reports next from its folder, but for the files that another pane is known to have written
- * since this one began.
+ * since their last commit.
  */
 import { resolve } from 'node:path';
 import type { ContextTouchedFile } from '@halvek/shared/domain/contextEngine/knowledge';
@@ -12,10 +12,10 @@ import type { FileVersions } from './versions.ts';
 const MOST_STEPS = 200;
 
 /** Git lists for each worktree what was done there: so what came by a merge or a rebase is no pane's commit. */
-const commitsIn = async (cwd: string, since: number, git: Git): Promise<string[]> => {
+const commitsIn = async (cwd: string, since: number, git: Git) => {
   const steps = await git(['log', '-g', `-${MOST_STEPS}`, '--date=unix', '--format=%H %gd %gs'], cwd);
   return [...(steps ?? '').matchAll(/^(\w+) \S+@\{(\d+)\} commit(?! \(merge\))/gm)].flatMap(([, commit, seconds]) =>
-    Number(seconds) >= Math.floor(since / 1000) ? [commit!] : [],
+    Number(seconds) >= Math.floor(since / 1000) ? [{ commit: commit!, madeBy: Number(seconds) * 1000 + 999 }] : [],
   );
 };
 
@@ -23,6 +23,8 @@ export const createCommits = (git: Git, versions: Pick<FileVersions, 'isOfOthers
   /** When each pane got its first card. */
   const begunAt = new Map<string, number>();
   const counted = new Set<string>();
+  /** By file, when it was last committed: that had all that was written before. */
+  const committedBy = new Map<string, number>();
   /** What each pane has committed and no card has got yet. */
   const waiting = new Map<string, Set<string>>();
   /** Panes whose last report told the end of their work: later commits are not theirs. */
@@ -31,15 +33,18 @@ export const createCommits = (git: Git, versions: Pick<FileVersions, 'isOfOthers
   const look = async (paneId: string, cwd: string) => {
     const since = begunAt.get(paneId);
     const made = since === undefined ? [] : await commitsIn(cwd, since, git);
-    const added = made.filter((commit) => !counted.has(commit));
+    const added = made.filter(({ commit }) => !counted.has(commit));
     if (added.length === 0) return;
-    for (const commit of added) counted.add(commit);
-    const changed = await git(['log', '--no-walk', '--name-only', '--relative', '-z', '--format=', ...added], cwd);
-    const latest = entriesOf(changed).slice(0, MAX_TOUCHED_FILES);
-    const own = latest.filter((path) => !versions.isOfOthers(paneId, cwd, path, since));
+    const commits = added.map(({ commit }) => commit);
+    for (const commit of commits) counted.add(commit);
+    const changed = await git(['log', '--no-walk', '--name-only', '--relative', '-z', '--format=', ...commits], cwd);
     const files = waiting.get(paneId) ?? new Set();
     waiting.set(paneId, files);
-    for (const path of own) files.add(resolve(cwd, path));
+    for (const path of entriesOf(changed).slice(0, MAX_TOUCHED_FILES)) {
+      const file = resolve(cwd, path);
+      if (!versions.isOfOthers(paneId, cwd, path, committedBy.get(file))) files.add(file);
+      committedBy.set(file, added[0]!.madeBy); // the newest comes first
+    }
   };
   const take = (paneId: string): ContextTouchedFile[] => {
     const files = [...(waiting.get(paneId) ?? [])];

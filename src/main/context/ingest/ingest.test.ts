@@ -105,9 +105,9 @@ test('a card gets what its pane has committed since it began, and not what other
   commit('cart.ts', '1', cwd);
   await says('p', null, 'progress');
   commit('tax.ts', '1', cwd);
-  hooks.onPaneToolUse({ ...here, paneId: 'r', tool: 'Edit', detail: join(cwd, 'known.ts'), at: later + 1 });
+  hooks.onPaneToolUse({ ...here, paneId: 'r', tool: 'Edit', detail: join(cwd, 'known.ts') });
   const patch = 'await tools.apply_patch("*** Begin Patch\\n*** Update File: patched.ts\\n@@"';
-  hooks.onPaneToolUse({ ...here, paneId: 'r', tool: 'exec', detail: patch, at: later + 1 });
+  hooks.onPaneToolUse({ ...here, paneId: 'r', tool: 'exec', detail: patch });
   for (const path of ['known.ts', 'patched.ts']) commit(path, '1', cwd);
   await says('q', 'd');
   commit('merged.ts', '');
@@ -166,6 +166,23 @@ test('a card gets a file that its agent has changed without telling, though that
   };
   await change('claude', 'c', '1');
   await change('gemini', 'd', '2');
+});
+
+test('a card gets no file that an agent beside it had edited before it began, and committed after', async () => {
+  const { root, commit } = testRepository();
+  const { hooks, store } = learning();
+  const at = Date.now();
+  const [claude, gemini] = ['claude', 'gemini'].map((id) => aCard({ id, assigneePaneId: id }));
+  const moved = { ...here, columnRole: 'dev', change: 'moved' } as const;
+  hooks.onCardChanged({ ...moved, card: claude!, at });
+  hooks.onPaneToolUse({ ...here, paneId: 'claude', tool: 'Edit', detail: join(root, 'cart.ts'), at: at + 1 });
+  hooks.onCardChanged({ ...moved, card: gemini!, at: at + 2 });
+  for (const path of ['cart.ts', 'tax.ts']) commit(path, '1');
+  hooks.onReport({ ...report, paneId: 'gemini', worksIn: root, cardId: 'gemini', at: at + 3 });
+  await hooks.flush();
+  const paths = store.getEpisodeByCard('m', 'gemini')!.filesTouched.map(({ path }) => path);
+  expect(paths).toContain('tax.ts');
+  expect(paths).not.toContain('cart.ts');
 });
 
 test('memory items are fresh when they are new, and go when they are forgotten', async () => {
