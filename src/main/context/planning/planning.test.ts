@@ -78,10 +78,13 @@ test('a card that touched a thousand files fills neither the brief of a fresh ma
     path: `shop/${1000 + n}.ts`,
     mode: 'write' as const,
   }));
-  store.upsertEpisode(anEpisode({ title: 'Cart', filesTouched }));
+  const read = Array.from({ length: 30 }, (_, n) => ({ path: `docs/${n}.md`, mode: 'read' as const }));
+  store.upsertEpisode(anEpisode({ title: 'Cart', filesTouched: [...read, ...filesTouched] }));
   const { text } = createRecycleSupport(store).brief(aLive(), '');
-  expect(text).toMatch(/files: shop\/1000\.ts, .*shop\/1019\.ts and 980 more\n/);
-  expect(search(store, { workspaceId: 'w', text: 'cart' }, 1000).hits[0]!.paths).toHaveLength(20);
+  expect(text).toMatch(/files: shop\/1000\.ts, .*shop\/1019\.ts and 1010 more\n/);
+  expect(search(store, { workspaceId: 'w', text: 'cart' }, 1000).hits[0]!.paths).toEqual(
+    filesTouched.slice(0, 20).map(({ path }) => path),
+  );
 });
 
 test('a maestro over its limit has three waits, and has them again under it or after a restart', () => {

@@ -3,7 +3,7 @@ import { estimateTokens } from '@halvek/shared/domain/contextEngine/briefing';
 import type { ContextBlockLabel, ContextEpisode } from '@halvek/shared/domain/contextEngine/knowledge';
 import type { ContextLiveContext } from '../../state/contextFeed/live.ts';
 import type { RecycleSupport } from '../contract.ts';
-import { MOST_PATHS } from '../search/subjects.ts';
+import { MOST_PATHS, pathsOf } from '../search/subjects.ts';
 import type { ContextStore } from '../store/contract.ts';
 import { ROTATION_BUDGET } from './digest.ts';
 
@@ -26,15 +26,13 @@ export const createRotations = (refusal: (contextTokens: number, limit: number) 
 
 export const briefOf = (text: string) => ({ text, tokens: estimateTokens(text, 'default') });
 
-const listFiles = (files: ContextEpisode['filesTouched']) => {
-  const paths = files.slice(0, MOST_PATHS).map(({ path }) => path);
-  return paths.join(', ') + (files.length > MOST_PATHS ? ` and ${files.length - MOST_PATHS} more` : '');
-};
+const listFiles = (paths: readonly string[]) =>
+  paths.slice(0, MOST_PATHS).join(', ') + (paths.length > MOST_PATHS ? ` and ${paths.length - MOST_PATHS} more` : '');
 
-const cardLine = ({ title, columnRole, outcome, blockedCount, assigneePaneId, filesTouched }: ContextEpisode) =>
-  `  - ${title} [${columnRole ?? '?'}] (${outcome}${blockedCount > 0 ? `, ${blockedCount} blocked` : ''})` +
-  ` — assignee ${assigneePaneId ?? 'unassigned'}` +
-  (filesTouched.length > 0 ? `; files: ${listFiles(filesTouched)}` : '');
+const cardLine = (card: ContextEpisode) =>
+  `  - ${card.title} [${card.columnRole ?? '?'}] (${card.outcome}${card.blockedCount > 0 ? `, ${card.blockedCount} blocked` : ''})` +
+  ` — assignee ${card.assigneePaneId ?? 'unassigned'}` +
+  (card.filesTouched.length > 0 ? `; files: ${listFiles(pathsOf(card))}` : '');
 
 const paneLine = (pane: ContextLiveContext['livePanes'][number]) =>
   `  - ${pane.paneId} (${pane.adapter}, ${pane.model}) — cards ${pane.cardIds.join(', ') || 'none'},` +

@@ -54,6 +54,10 @@ export const factSubject = (fact: ContextFact): Subject => {
   };
 };
 
+/** What it has written comes first: of many files, only the first are told. */
+export const pathsOf = ({ filesTouched }: ContextEpisode): string[] =>
+  filesTouched.toSorted((a, b) => Number(a.mode === 'read') - Number(b.mode === 'read')).map(({ path }) => path);
+
 export const episodeSubject = (episode: ContextEpisode): Subject => {
   const { cardId, missionId, title, description, summary, qaRoundTrips, blockedCount } = episode;
   const [owner, ownerId] = cardId ? ['card', cardId] : ['mission', missionId];
@@ -71,7 +75,7 @@ export const episodeSubject = (episode: ContextEpisode): Subject => {
     text: summary || episode.lastReport || description || title,
     source: 'report',
     sourceRef: `${owner}:${ownerId}`,
-    paths: episode.filesTouched.map(({ path }) => path),
+    paths: pathsOf(episode),
     searchable: [title, description, summary ?? ''],
     reasons: [`from ${owner} ${shortId(ownerId)} (${details.join(', ')})`],
   };
