@@ -21,11 +21,12 @@ export const gitTools = ({ state, news, workspaceFor, missionIdFor, branchRefuse
   };
   const worktrees = (ctx: ToolCallContext) => new WorktreeService(projectFolder(ctx), ctx.signal);
 
-  const awaitUser = async (ctx: ToolCallContext, obstacle: Obstacle) => {
+  const awaitUser = async (ctx: ToolCallContext, obstacle: Obstacle, isAtMerge: boolean) => {
     if (ctx.missionId === null) return;
     const checkout = new UsersCheckout(workspaceFor(ctx).path);
     const index = await checkout.indexFile().catch(() => undefined); // what was done before stands all the same
-    news.mergeWaits(ctx.missionId, { isSettled: () => checkout.isSettled(obstacle), ...(index && { index }) });
+    const isSettled = () => checkout.isSettled(obstacle);
+    news.mergeWaits(ctx.missionId, { isSettled, isAtMerge, ...(index && { index }) });
   };
 
   const ownerOf = (mission: string) => {
@@ -80,7 +81,7 @@ export const gitTools = ({ state, news, workspaceFor, missionIdFor, branchRefuse
             missionId ? ownerOf(missionId) : undefined,
           );
           if (missionId) state.missions.setMissionWorktree(missionId, worktree.branch);
-          if (obstacle) await awaitUser(ctx, obstacle);
+          if (obstacle) await awaitUser(ctx, obstacle, false);
           return { ok: true, ...worktree };
         } catch (error) {
           return withoutBranch((error as Error).message);
@@ -140,7 +141,7 @@ export const gitTools = ({ state, news, workspaceFor, missionIdFor, branchRefuse
           );
         }
         const { obstacle, switchedFrom, ...merge } = await new MergeService(folder, ctx.signal).merge(from, into);
-        if (obstacle) await awaitUser(ctx, obstacle);
+        if (obstacle) await awaitUser(ctx, obstacle, true);
         if (switchedFrom) {
           const notice = say('branchSwitched', { branch: merge.into, earlier: switchedFrom });
           state.notify(notice, 'warn', { missionId: ctx.missionId });

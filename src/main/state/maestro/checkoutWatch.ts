@@ -12,6 +12,8 @@ export interface Settling {
   isSettled: () => Promise<boolean>;
   /** The file that git writes at each commit and stash, so a look is due then. When files are moved away, it stays. */
   index?: string;
+  /** The merge itself was refused. Otherwise it is known before the work begins. */
+  isAtMerge?: boolean;
 }
 
 interface Wait {
@@ -35,8 +37,8 @@ export class CheckoutWatch {
     this.#ports = ports;
   }
 
-  isOn(missionId: string): boolean {
-    return this.#waits.has(missionId);
+  keepsMerge(missionId: string): boolean {
+    return this.#waits.get(missionId)?.settling.isAtMerge === true;
   }
 
   begin(missionId: string, settling: Settling): void {

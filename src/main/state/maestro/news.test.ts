@@ -106,14 +106,16 @@ test('once the user has committed as they were asked, the question is closed and
   expect(news.take('m1')).toContain('call it as soon');
 });
 
-test('a maestro whose user commits later is not told to go on until they have, unless cards are open', async () => {
+test('a maestro whose user commits later is not told to go on until they have, unless cards are open or it has not tried to merge', async () => {
   const { state, snapshot, hears } = await resting();
   const isSettled = vi.fn<() => Promise<boolean>>().mockResolvedValue(false);
-  state.maestros.news.mergeWaits('m1', { isSettled });
-  state.missions.userAsked('m1', 'Will you commit notes.txt?');
-  await state.missions.sendUserMessage('m1', 'Yes, tonight');
   const awaitsUser = () => state.missions.maestroTurnState('m1').awaitingUser;
-  expect(awaitsUser()).toBe(true);
+  for (const isAtMerge of [false, true]) {
+    state.maestros.news.mergeWaits('m1', { isSettled, isAtMerge });
+    state.missions.userAsked('m1', 'Will you commit notes.txt?');
+    await state.missions.sendUserMessage('m1', 'Yes, tonight');
+    expect(awaitsUser()).toBe(isAtMerge);
+  }
   snapshot.boardCards.push(aCard());
   expect(awaitsUser()).toBe(false);
   snapshot.boardCards.pop();

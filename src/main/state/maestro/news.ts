@@ -187,9 +187,9 @@ export const createMaestroNews = ({ state, store }: StateContext<Uses>) => {
       freed.delete(missionId);
       checkouts.begin(missionId, settling);
     },
-    /** Whether its merge waits for what it has asked the user to do, also once they have said "later". */
+    /** Whether it has tried to merge, and waits for what it has asked the user to do, also once they have said "later". */
     awaitsCheckout: (missionId: string): boolean =>
-      checkouts.isOn(missionId) && passedOn.get(missionId)?.has(CHECKOUT) === true,
+      checkouts.keepsMerge(missionId) && passedOn.get(missionId)?.has(CHECKOUT) === true,
     /** Whether it can merge now and has not heard of that. It need not come to rest first. */
     isFreed: (missionId: string): boolean => freed.has(missionId),
     /** For the result of whatever it calls; null when there is nothing to say. */
