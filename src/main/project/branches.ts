@@ -1,5 +1,5 @@
 /** What is known of a project's branches: where each is checked out, whose it is, and where it began. */
-import { lstatSync, readFileSync } from 'node:fs';
+import { lstatSync } from 'node:fs';
 import { appendFile, mkdir, readFile } from 'node:fs/promises';
 import { dirname, join, normalize, resolve } from 'node:path';
 import { inTurn } from '../common/inTurn.ts';
@@ -118,11 +118,29 @@ export class Branches {
     return (await this.git('config', '--get', key).catch(() => '')).slice(0, -1);
   }
 
-  /** Uncommitted work in a folder, without our own files. What lies untracked in a submodule is in no merge's way. */
+  /**
+   * Uncommitted work in a folder, without our own files and other checkouts in there. What lies untracked in a submodule is in
+   * no merge's way.
+   */
   protected async changesIn(folder: string, paths: readonly string[] = [':/']): Promise<FileChange[]> {
-    const changes = await gitChanges(folder, ...paths, ':(top,exclude,glob)**/.evu/**');
+    const asked = [...paths, ':(top,exclude,glob)**/.evu/**'];
+    const changes = await gitChanges(folder, ...asked);
+    // Git names only the uppermost untracked folder: ".claude/" for ".claude/worktrees/fix/".
+    const checkouts = changes.some(({ path }) => path.endsWith('/')) ? await this.checkoutsIn(folder, paths) : [];
+    const others = checkouts.map((path) => `:(top,exclude,literal)${path}`);
+    const own = others.length > 0 ? await gitChanges(folder, ...asked, ...others) : changes;
+    return own.filter(({ hasLeftovers }) => !hasLeftovers);
+  }
+
+  /**
+   * What git takes for untracked, but is checked out from elsewhere. A submodule that a merge has removed, or that only another
+   * branch has: git leaves its folder, and puts it into no stash. Or a worktree that somebody keeps there, as Claude Code does.
+   */
+  protected async checkoutsIn(folder: string, paths: readonly string[] = [':/']): Promise<string[]> {
     const top = (await git(folder, 'rev-parse', '--show-toplevel')).slice(0, -1);
-    return changes.filter(({ path, hasLeftovers }) => !hasLeftovers && !isLeftAlone(top, path));
+    const untracked = await git(top, 'ls-files', '--others', '--exclude-standard', '-z', '--', ...paths);
+    const isLinked = (path: string) => lstatSync(join(top, path, '.git'), { throwIfNoEntry: false })?.isFile();
+    return untracked.split('\0').filter((path) => path.endsWith('/') && isLinked(path));
   }
 
   /** The list of what stays out of git in this checkout alone. */
@@ -171,16 +189,6 @@ export class Branches {
     return git(this.root, ...args);
   }
 }
-
-/**
- * A submodule that a merge has removed, or that only another branch has: git leaves its folder, and puts it into no stash. Or a
- * worktree that the user keeps in the project. One in a mission's folder holds work of its agents.
- */
-const isLeftAlone = (top: string, path: string) => {
-  const link = join(top, path, '.git');
-  if (!path.endsWith('/') || !lstatSync(link, { throwIfNoEntry: false })?.isFile()) return false;
-  return !isOurs(top) || !/\/worktrees\/[^/]+$/.test(readFileSync(link, 'utf8').trimEnd());
-};
 
 /** Whether the folder was made for a mission. */
 export const isOurs = (path: string) => dirname(path).endsWith('-worktrees');

@@ -257,17 +257,25 @@ test('work that an executor has done on a branch of its own is not left out', as
   expect(await merges.merge('mission/a')).toMatchObject({ ok: true });
 });
 
-test("half-done work in a worktree within a mission's folder is not left out, and one of the user's is no matter", async () => {
-  const { root, git, commit } = testRepository();
-  git('worktree', 'add', '-q', '-b', 'idea', 'idea');
-  const { path } = await new WorktreeService(root).create('mission/a');
-  commit('page.html', 'page', path);
-  git('-C', path, 'worktree', 'add', '-q', '-b', 'fix', 'fix');
-  const service = new MergeService(root);
-  expect(await service.merge('mission/a')).toMatchObject({ ok: false, message: expect.stringContaining(': fix/.') });
-  git('-C', path, 'worktree', 'remove', 'fix');
-  expect(await service.merge('mission/a')).toMatchObject({ ok: true });
-});
+test.each(['fix', '.claude/worktrees/fix'])(
+  "half-done work in a worktree within a mission's folder, %s, is not left out, and one of the user's is no matter",
+  async (name) => {
+    const { root, git, commit, write } = testRepository();
+    git('worktree', 'add', '-q', '--detach', name);
+    write(`${name}/idea.txt`, 'half-done');
+    const { path } = await new WorktreeService(root).create('mission/a');
+    const fix = join(path, name);
+    git('-C', path, 'worktree', 'add', '-q', '--detach', fix);
+    commit('page.html', 'page', fix);
+    const merges = async () => (await new MergeService(root).merge('mission/a')).message;
+    expect(await merges()).toMatch(/fix\/ has commits checked out that are not on "mission\/a".*worktree remove/);
+    git('-C', path, 'merge', '-q', git('-C', fix, 'rev-parse', 'HEAD').trim());
+    writeFileSync(join(fix, 'notes.txt'), 'half-done');
+    expect(await merges()).toMatch(/fix\/ has 1 file.*: notes.txt/);
+    rmSync(join(fix, 'notes.txt'));
+    expect(await merges()).toBe('mission/a → main');
+  },
+);
 
 test('merges of one project take turns', async () => {
   const { root, git, commit } = testRepository();

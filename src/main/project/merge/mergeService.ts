@@ -245,6 +245,21 @@ export class MergeService extends Branches {
   async #leftOut(branch: string, target: string): Promise<string | null> {
     const folder = await this.folderOf(branch);
     if (!existsSync(join(folder, '.git'))) return null;
+    const known = [branch, target].map((name) => (name.startsWith('refs/') ? name : `refs/heads/${name}`));
+    const left = await this.#leftIn(folder, branch, known);
+    if (left) return left;
+    // Agents make worktrees in there, and may forget them. To the user's own checkout, git gives another name of the repository.
+    const repositoryOf = (place: string) => git(place, 'rev-parse', '--git-common-dir').catch(() => ''); // it may be gone
+    for (const path of await this.checkoutsIn(folder)) {
+      const place = join(folder, path);
+      if ((await repositoryOf(place)) !== (await repositoryOf(folder))) continue; // a submodule
+      const leftThere = await this.#leftIn(place, branch, known);
+      if (leftThere) return `${leftThere} If nobody needs that worktree: "git worktree remove ${place}".`;
+    }
+    return null;
+  }
+
+  async #leftIn(folder: string, branch: string, known: readonly string[]): Promise<string | null> {
     const unfinished = await this.changesIn(folder);
     if (unfinished.length > 0) {
       const paths = someOf(unfinished.map(({ path }) => path));
@@ -254,7 +269,6 @@ export class MergeService extends Branches {
         'nobody needs, then try again.'
       );
     }
-    const known = [branch, target].map((name) => (name.startsWith('refs/') ? name : `refs/heads/${name}`));
     if (!(await git(folder, 'rev-list', '-1', '--ignore-missing', 'HEAD', '--not', ...known, '--'))) return null;
     return (
       `${folder} has commits checked out that are not on "${branch}", which the merge would leave out. ` +
