@@ -107,6 +107,12 @@ test('a shell whose prompt is ">" comes to rest, also where the user has begun t
   expect(events.at(-1)).toMatchObject({ status: 'idle' });
 });
 
+test.each(['shell', 'grok'] as const)('%s is at work on what begins with a path', async (adapter) => {
+  const { session, events } = start(adapter);
+  expect(await session.send('/opt/build.sh --all')).toBe('taken');
+  expect(events.at(-1)).toMatchObject({ status: 'thinking' });
+});
+
 test.each([
   ['an interruption', (session: TerminalSession) => session.interrupt()],
   ['Escape in the terminal', (session: TerminalSession) => session.write('\x1b')],

@@ -407,8 +407,9 @@ export class TerminalSession implements RunningPane {
       const submission = { isCommand, isRefused: isOver, isAnswered };
       return hasLeft && (await this.#receipts.isTaken(text, submission)) && !isNoCommand();
     });
-    // No file tells that it is done.
-    const isUnwritten = isCommand && !isEffortCommand(text) && (startsAnew(text) || !this.#receipts.has(text));
+    // No file tells that it is done. A shell, and CLIs that we don't know so well, may have begun a program or a turn.
+    const mayBeUnwritten = this.#cli.hasKnownScreen && !isEffortCommand(text);
+    const isUnwritten = isCommand && (startsAnew(text) || (mayBeUnwritten && !this.#receipts.has(text)));
     if (isTaken && isUnwritten && !program.isAtWork && !program.question) program.setStatus('idle');
     if (isTaken) return true;
     this.#turn.unanswered = undefined;
