@@ -77,6 +77,8 @@ export const OBSERVING_TIMINGS = {
 export const CANCELLING_KEYS = ['\x1b', '\x03'];
 
 const NO_COMMAND = /^\W*(?:Unknown|Unrecognized) command/;
+/** The first one: behind it, the CLI may suggest another. */
+const COMMAND = /\/\S*[\p{L}\p{N}]/u;
 
 /** Both are read by the user and the maestro. */
 const AT_LIMIT = 'Usage limit reached. The agent goes on by itself when it is reset.';
@@ -426,8 +428,8 @@ export class ProgramObserver {
 
   /** It says that it has no such command, as of a prompt that begins with the path of a page. */
   rejectsCommand(text: string): boolean {
-    const command = /^\/\S+/.exec(text)?.[0];
-    return command !== undefined && this.rows().some((row) => NO_COMMAND.test(row) && row.includes(command));
+    const command = COMMAND.exec(text)?.[0];
+    return command !== undefined && this.rows().some((row) => NO_COMMAND.test(row) && COMMAND.exec(row)?.[0] === command);
   }
 
   /** The person has left something open, and a prompt can't be typed: from now on the pane says so. */

@@ -257,6 +257,7 @@ test('a view that the person has left open gets no prompt, and can be closed', a
 test('a command that Claude writes down nowhere is not sent again as a text', async () => {
   const { session, print, typed, events } = withScreen('claude');
   print(CLAUDE_AT_REST);
+  print('\x1b[s\x1b[6H● Unknown command: /release. Did you mean /release-notes?\x1b[u');
   const clock = setInterval(() => vi.advanceTimersByTime(100), 5);
   onTestFinished(() => clearInterval(clock));
   const sent = session.send('/release-notes');
