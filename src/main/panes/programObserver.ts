@@ -138,6 +138,8 @@ export class ProgramObserver {
   #isWithPerson = false;
   /** At the last look, it waited for a prompt: the echo of what the person types there since is no work. */
   #showsRest = false;
+  /** The person has pressed Escape or Ctrl-C since the turn began. */
+  #mayBeStopped = false;
   #isTyping = false;
   #isStopping = false;
   #hasEnded = false;
@@ -267,9 +269,9 @@ export class ProgramObserver {
 
   /** What the watcher reports. Once it tells the status, the screen is only a safety. */
   watched(event: PaneEvent): void {
-    // What begins may be over by the time that it is read, as after a quick Escape: then only the screen tells.
-    const mayBeOver = event.type === 'status' && event.status === 'thinking' && this.#restsOnScreen;
-    if (event.type === 'status') this.#statusFromFiles = !mayBeOver;
+    // What begins may be over by the time that it is read, as after a quick Escape: then only the screen tells, in a moment.
+    const mayBeOver = () => this.#mayBeStopped || this.#restsOnScreen;
+    if (event.type === 'status') this.#statusFromFiles = event.status !== 'thinking' || !mayBeOver();
     // The line of the call that asks is often read after its menu is on the screen.
     if (event.type === 'status' && isMenu(this.#pending) && menuOn(this.rows())) return;
     if (event.type === 'status' && this.#isInterrupted && event.status !== 'idle') return;
@@ -429,7 +431,9 @@ export class ProgramObserver {
   /** It says that it has no such command, as of a prompt that begins with the path of a page. */
   rejectsCommand(text: string): boolean {
     const command = COMMAND.exec(text)?.[0];
-    return command !== undefined && this.rows().some((row) => NO_COMMAND.test(row) && COMMAND.exec(row)?.[0] === command);
+    return (
+      command !== undefined && this.rows().some((row) => NO_COMMAND.test(row) && COMMAND.exec(row)?.[0] === command)
+    );
   }
 
   /** The person has left something open, and a prompt can't be typed: from now on the pane says so. */
@@ -464,7 +468,7 @@ export class ProgramObserver {
 
   /** It is given something to do. */
   startTurn(): void {
-    this.#isInterrupted = this.#hasShownWork = false;
+    this.#isInterrupted = this.#hasShownWork = this.#mayBeStopped = false;
     this.#changes++;
     this.setStatus('thinking');
     this.#watchScreenForIdle();
@@ -506,6 +510,7 @@ export class ProgramObserver {
       if (input && this.#parksCursor) this.#isWithPerson = !isEnter || input.text.startsWith('/');
     }
     const cancels = CANCELLING_KEYS.includes(keys);
+    if (cancels || isEnter) this.#mayBeStopped = cancels;
     if (cancels || isEnter || this.#pending?.keys?.includes(keys)) this.#sinceAnswer = 0;
     if (cancels || this.#pending) this.#watchScreenForIdle();
     if (!this.#pending) return;

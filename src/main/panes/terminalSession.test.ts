@@ -272,9 +272,10 @@ test('a command that Claude writes down nowhere is not sent again as a text', as
 
 test('a turn that the person has stopped before its file was read keeps no agent at work', () => {
   const { session, print, events } = withScreen('claude');
-  print(CLAUDE_AT_REST);
+  print(`${CLAUDE_AT_REST}\x1b]0;◐ Claude Code\x07`);
   session.write('\x1b');
   session.onWatched({ type: 'status', paneId: 'pane', status: 'thinking' });
+  print('\x1b]0;✳ Claude Code\x07', 1); // it shows only now that it has stopped
   vi.advanceTimersByTime(TIMINGS.AGENT_IDLE_QUIET_MS);
   expect(events.at(-1)).toMatchObject({ status: 'idle' });
 });
