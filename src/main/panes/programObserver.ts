@@ -416,7 +416,10 @@ export class ProgramObserver {
     // The words of a limit may also stand above the view.
     const prompt = wasView && !this.input && (!found || found.isLimit) ? this.#pending : found;
     if (!prompt) {
-      if (this.#pending) this.#setPending(null);
+      if (this.#pending) {
+        this.#setPending(null);
+        this.#watchScreenForIdle(); // it may print nothing more
+      }
       if (wasView && this.#lastStatus === 'waiting_for_input') this.setStatus(this.isAtWork ? 'thinking' : 'idle');
     } else if (prompt.question === this.#pending?.question) {
       this.#pending = prompt;

@@ -291,6 +291,17 @@ test('an agent that has answered is idle, though the person types on', () => {
   expect(status()).toBe('idle');
 });
 
+test('an agent whose notice has gone from its output comes to rest', () => {
+  const { session, print, events } = withScreen('claude');
+  print(CLAUDE_AT_REST);
+  session.onWatched({ type: 'status', paneId: 'pane', status: 'thinking' });
+  print('\x1b[s\x1b[12H● Please run /login · API Error: 401\x1b[u', 5000);
+  expect(session.pending).not.toBeNull();
+  print(CLAUDE_AT_REST.repeat(10), 5000);
+  expect(session.pending).toBeNull();
+  expect(events.findLast(({ type }) => type === 'status')).toMatchObject({ status: 'idle' });
+});
+
 test('an agent at work below a view is stopped, also where the user has switched its title off', async () => {
   const { session, print, typed } = withScreen('claude');
   print(CLAUDE_AT_REST);
