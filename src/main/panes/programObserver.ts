@@ -78,7 +78,7 @@ export const CANCELLING_KEYS = ['\x1b', '\x03'];
 
 const NO_COMMAND = /^\W*(?:Unknown|Unrecognized) command/;
 /** The first one: behind it, the CLI may suggest another. */
-const COMMAND = /\/\S*[\p{L}\p{N}]/u;
+const COMMAND = /\/\S*[^\s.'"]/;
 
 /** Both are read by the user and the maestro. */
 const AT_LIMIT = 'Usage limit reached. The agent goes on by itself when it is reset.';
