@@ -137,6 +137,7 @@ export const drafts = ({ get, contains, isControl, textOf, around }: Fields) => 
         if (form === (isControl(field) ? field.form : Element.prototype.closest.call(field, 'form')))
           handOver(field, draft, event, ownRequests);
     },
+    letGo: () => requestsAround?.disconnect(),
     /** Many an editor is a frame within the form. */
     onSentAround: (event: Event) => {
       if (!event.isTrusted || !contains(event.target as Node, window.frameElement!)) return;

@@ -49,6 +49,13 @@ export const watch = (agentsTwist: number, parts: Parts) => {
     if (event.isTrusted && keys.writer() === 'person') frames.tell(event);
   };
 
+  /** Else the page around a frame would hold it in memory for good, as each that it has ever shown. */
+  const letGo = () => {
+    drafts.letGo();
+    if (!window.frameElement) return;
+    for (const type of ['submit', 'formdata'])
+      window.parent.removeEventListener(type, drafts.onSentAround, { capture: true });
+  };
   const listen = () => {
     const first = { capture: true };
     // Before `onKey`, which keeps some keys from whatever comes after it.
@@ -68,10 +75,15 @@ export const watch = (agentsTwist: number, parts: Parts) => {
       addEventListener(type, drafts.onSent, first);
       if (window.frameElement) window.parent.addEventListener(type, drafts.onSentAround, first);
     }
+    addEventListener('pagehide', letGo);
   };
   listen();
   new MutationObserver(listen).observe(document, { childList: true }); // a page that writes itself anew ends them all
-  addEventListener('pageshow', ({ persisted }) => persisted && drafts.isAnyUnsent() && touch('person'));
+  addEventListener('pageshow', ({ persisted }) => {
+    if (!persisted) return;
+    listen();
+    if (drafts.isAnyUnsent()) touch('person');
+  });
 
   const hands: Hands = {
     take: keys.take,
