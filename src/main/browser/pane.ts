@@ -237,7 +237,7 @@ export class BrowserPane {
     try {
       await this.#letObject();
       const mayHoldText = by === 'agent' && this.#writer === 'person';
-      if (mayHoldText && !(await this.page().takeOver()) && !this.#mayLeave()) throw new Error(say('unsaved'));
+      if (mayHoldText && (await this.#wouldLoseText(url)) && !this.#mayLeave()) throw new Error(say('unsaved'));
       this.#noteSent(by);
       const loading = this.page().load(url);
       await (by === 'agent' && !this.webAccountId ? this.#inTime(loading) : loading);
@@ -252,6 +252,17 @@ export class BrowserPane {
       if (error instanceof NoPageError) this.downloads.agentKnows();
       return { ok: false, message: (error as Error).message };
     }
+  }
+
+  /**
+   * The person's, by a step of an agent. The page objects, too, but a site whose service worker gives its pages is there before
+   * that is heard.
+   */
+  async #wouldLoseText(url: string): Promise<boolean> {
+    const page = this.page();
+    if (!(await page.takeOver())) return true; // too busy to tell
+    const staysInDocument = url.includes('#') && url.split('#')[0] === page.url.split('#')[0];
+    return !staysInDocument && page.holdsUnsent();
   }
 
   /** A document that has begun is what came of the address. Else the way there ends: nobody would look at what comes late. */

@@ -82,6 +82,11 @@ const site = createServer((request, response) => {
     response.writeHead(200, { 'Content-Disposition': 'attachment; filename="../export.bin"', 'Content-Length': 1000 });
     return response.write('The rest never comes');
   }
+  if (request.url === '/worker.js') {
+    const answer = `new Response('<title>From the worker</title>', { headers: { 'Content-Type': 'text/html' } })`;
+    response.setHeader('Content-Type', 'text/javascript');
+    return response.end(`onfetch = (event) => event.request.url.includes('/offline') && event.respondWith(${answer})`);
+  }
   const page = pages[request.url!.split('?')[0]!];
   response.setHeader('Content-Type', 'text/html').end(page ?? '<title>Other</title>');
 });
@@ -272,6 +277,27 @@ test('a prompt leaves no page in which the person types, and none that it may no
   await typeAsPerson(views.at(-1)!, 'x');
   expect(await router.send(pane.id, `${address}/form`, { mayBegin: () => pane.personTypes })).toBe('takenBack');
   expect(await router.send(pane.id, `${address}/form`)).toBe('taken');
+});
+
+test('an agent leaves no text of the person’s for a page that a service worker gives', async () => {
+  const pane = await open('/notes');
+  onTestFinished(() => router.close(pane.id));
+  const worker = 'navigator.serviceWorker';
+  await inPage(
+    pane,
+    `${worker}.register('/worker.js', { scope: '/offline' }).then((worker) => new Promise((resolve) => {
+    const look = () => (worker.active ? resolve() : setTimeout(look, 20));
+    look();
+  }))`,
+  );
+  await clickAsPerson(views.at(-1)!, 50, 120);
+  await typeAsPerson(views.at(-1)!, 'half a word');
+  const go = (page: string) => pane.asAgent(() => pane.load(address + page));
+  expect(await go('/offline')).toMatchObject({ ok: false, keeps: 'person' });
+  expect(await go('/notes#end')).toMatchObject({ ok: true });
+  await inPage(pane, `document.querySelector('textarea').value = ''`);
+  expect(await go('/offline')).toMatchObject({ ok: true });
+  await expect.poll(() => pane.state.title).toBe('From the worker');
 });
 
 test('a page that computes for long is asked whether it holds text, and goes on', async () => {
