@@ -188,7 +188,12 @@ test('the person is asked before they go back or close a page with text that is 
   await pane.input.click(50, 20);
   await pane.input.type('Agent');
   expect([await panes.unsaved([pane.id, other.id]), await pane.holdsText()]).toEqual([['Editor'], false]);
-  for (const leave of [() => pane.move('back'), () => pane.load(`${address}/cart`, 'person')]) {
+  const toCart = `${address}/cart`;
+  for (const leave of [
+    () => pane.move('back'),
+    () => pane.load(toCart, 'person'),
+    () => router.send(pane.id, toCart, { byPerson: true }),
+  ]) {
     const left = pane.asAgent(async () => {
       const leaving = leave();
       await expect.poll(question).toMatchObject({ kind: 'leave' });

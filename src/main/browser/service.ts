@@ -91,7 +91,7 @@ export class BrowserPaneService implements PaneService {
         return pane.pid;
       },
       send: async (text, { byPerson = false, mayBegin } = {}) => {
-        const load = () => pane.load(text.trim());
+        const load = () => pane.load(text.trim(), byPerson ? 'person' : 'agent');
         if (byPerson) return (await load()).ok ? 'taken' : 'takenBack';
         const mayLeave = (await pane.untilPersonRests()) && mayBegin?.() !== false;
         return mayLeave && (await pane.asAgent(load)).ok ? 'taken' : 'takenBack';
