@@ -50,9 +50,9 @@ export const watch = (agentsTwist: number, parts: Parts) => {
   };
 
   /** Else the page around a frame would hold it in memory for good, as each that it has ever shown. */
-  const letGo = () => {
+  const letGo = ({ isTrusted }: Event) => {
+    if (!isTrusted || !window.frameElement) return;
     drafts.letGo();
-    if (!window.frameElement) return;
     for (const type of ['submit', 'formdata'])
       window.parent.removeEventListener(type, drafts.onSentAround, { capture: true });
   };
