@@ -10,7 +10,7 @@ import type { PaneSink } from '../panes/contract.ts';
 import { TYPING_MAX_WAIT_MS, TYPING_PAUSE_MS } from '../common/personTypes.ts';
 import type { AccountWindow } from './accountWindow.ts';
 import { type Activation, activateVerified, type Vetting } from './activation.ts';
-import { mayPageOpen, normalizeTarget, redactUrlForHistory } from './address.ts';
+import { mayPageOpen, normalizeTarget, pageKey, redactUrlForHistory } from './address.ts';
 import { Comments } from './comments/comments.ts';
 import { PageDownloads } from './downloads.ts';
 import { PaneInput } from './input.ts';
@@ -261,7 +261,7 @@ export class BrowserPane {
   async #wouldLoseText(url: string): Promise<boolean> {
     const page = this.page();
     if (!(await page.takeOver())) return true; // too busy to tell
-    const staysInDocument = url.includes('#') && url.split('#')[0] === page.url.split('#')[0];
+    const staysInDocument = url.includes('#') && pageKey(URL.parse(url)?.href ?? url) === pageKey(page.url);
     return !staysInDocument && page.holdsUnsent();
   }
 

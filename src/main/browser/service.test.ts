@@ -299,7 +299,7 @@ test('an agent leaves no text of the person’s for a page that a service worker
   await typeAsPerson(views.at(-1)!, 'half a word');
   const go = (page: string) => pane.asAgent(() => pane.load(address + page));
   expect(await go('/offline')).toMatchObject({ ok: false, keeps: 'person' });
-  expect(await go('/notes#end')).toMatchObject({ ok: true });
+  expect(await go('/./notes#end')).toMatchObject({ ok: true });
   await inPage(pane, `document.querySelector('textarea').value = ''`);
   expect(await go('/offline')).toMatchObject({ ok: true });
   await expect.poll(() => pane.state.title).toBe('From the worker');
