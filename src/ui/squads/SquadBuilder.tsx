@@ -145,8 +145,8 @@ export function SquadBuilder({ base, editing, onBack }: SquadBuilderProps) {
                 ))}
               </ul>
               <p className="dim mt-2">
-                {draft.agentIds.length} {t('squads.panes')} · {gates} {t('squads.gates')} ·{' '}
-                {t('squads.builder.recipesDerived', { count: recipes.length })}
+                {draft.agentIds.length} {t('squads.panes', { count: draft.agentIds.length })} · {gates}{' '}
+                {t('squads.gates', { count: gates })} · {t('squads.builder.recipesDerived', { count: recipes.length })}
               </p>
             </Group>
 

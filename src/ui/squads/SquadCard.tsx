@@ -59,7 +59,7 @@ export function SquadCard({ squad, onRun, onEdit, onDuplicate }: SquadCardProps)
       </div>
       <footer className="row">
         <span className="dim grow">
-          {expectedPanes} {t('squads.panes')} · {gates} {t('squads.gates')}
+          {expectedPanes} {t('squads.panes', { count: expectedPanes })} · {gates} {t('squads.gates', { count: gates })}
         </span>
         <Button variant="outline" size="xs" onClick={onRun}>
           {t('squads.run')}

@@ -93,7 +93,7 @@ test('a template is copied into a squad of its own', async () => {
   expect(field('Name').value).toBe('Web feature (copy)');
   press(/^REVIEW/);
   press(/^DOCS/);
-  expect(screen.getByText('5 panes · 1 gates · recipes wired in: 3')).toBeDefined();
+  expect(screen.getByText('5 panes · 1 gate · recipes wired in: 3')).toBeDefined();
   pick('Maestro model', 'Opus');
   press('Create squad');
   await screen.findByText('Web feature (copy)');
