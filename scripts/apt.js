@@ -7,11 +7,12 @@ import { existsSync } from 'node:fs';
  */
 export const aptInstall = (packages) => {
   if (!existsSync('/usr/bin/apt-get')) return;
-  const apt = `${process.getuid?.() === 0 ? '' : 'sudo '}apt-get -qq -o DPkg::Lock::Timeout=300`;
+  // Behind sudo, which hands on nothing of our environment: apt must not ask questions whose text nobody sees.
+  const sudo = process.getuid?.() === 0 ? '' : 'sudo ';
+  const apt = `${sudo}env DEBIAN_FRONTEND=noninteractive apt-get -qq -o DPkg::Lock::Timeout=300`;
   const install = `install -y --no-install-recommends ${packages.join(' ')}`;
-  const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' };
   try {
-    execSync(`${apt} update && ${apt} ${install} >/dev/null`, { stdio: 'inherit', env });
+    execSync(`${apt} update && ${apt} ${install} >/dev/null`, { stdio: 'inherit' });
   } catch {
     // apt has said why.
   }
