@@ -26,10 +26,10 @@ test('panes that cannot come back leave, and their mission keeps what they spent
       aPane({ id: 'own page', adapter: 'browser', engine: 'browser', missionId: 'over', byPerson: true }),
     ],
   });
-  expect(snapshot.panes.map(({ id, status }) => [id, status])).toEqual([
-    ['worker', 'starting'],
-    ['page', 'starting'],
-    ['own page', 'starting'],
+  expect(snapshot.panes.map(({ id, status, index }) => [id, status, index])).toEqual([
+    ['worker', 'starting', 1],
+    ['page', 'starting', 2],
+    ['own page', 'starting', 3],
   ]);
   expect(snapshot.missions[0]).toMatchObject({ status: 'paused', usd: 1.5, retiredUsd: 1 });
   expect(snapshot.closedPanes).toMatchObject([{ engine: 'maestro', metrics: { usd: 1 } }]);

@@ -40,7 +40,10 @@ export const repairAfterRestart = (snapshot: AppSnapshot, resumes: (pane: Pane) 
   }
   // Once a mission is saved as paused, no later start repairs its tasks.
   if (normalizeAfterRestart(snapshot, now)) changed.add('tasks');
-  return { lastPaneNumber: lastPaneNumber(snapshot.panes), changed };
+  const repaired = { lastPaneNumber: lastPaneNumber(snapshot.panes), changed };
+  // What has left is a gap in the positions: a new pane would get one that is taken.
+  snapshot.panes.forEach((pane, at) => (pane.index = at + 1));
+  return repaired;
 };
 
 /** The echoes of the maestros and of the assistant are made anew with them. */
