@@ -24,7 +24,7 @@ export function PaneFooter({ pane }: { pane: Pane }) {
       </span>
       <Context pane={pane} />
       <span className="grow" />
-      {pane.bypassPermissions && (
+      {pane.bypassPermissions && pane.adapter !== 'shell' && (
         <span className="only-widest">
           <span className="accent">▸▸</span> {t('pane.bypass')}
         </span>
