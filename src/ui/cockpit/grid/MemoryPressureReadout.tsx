@@ -2,6 +2,7 @@ import type { MemoryPressureSnapshot } from '@halvek/shared/ipc/pushes';
 import { useEffect, useState } from 'react';
 import { useShallow } from 'zustand/react/shallow';
 import { useApp } from '../../store/app.ts';
+import { useText } from '../../texts.ts';
 import { heaviestFirst, labelFor, mib, rssLabel } from './memoryPressure.ts';
 
 const MAX_PANES_SHOWN = 4;
@@ -27,6 +28,7 @@ export function MemoryPressureReadout() {
 }
 
 function Line({ pressure, host, panes: measured, open }: Measured) {
+  const t = useText();
   // The next measurement may be half a minute away; what was closed meanwhile takes no memory.
   const panes = useApp(
     useShallow((state) =>
@@ -38,11 +40,9 @@ function Line({ pressure, host, panes: measured, open }: Measured) {
   return (
     <div className="memory-line">
       <span>
-        Memory: <span className={LEVEL_LOOK[pressure]}>{pressure}</span>
+        {t('grid.memory.title')} <span className={LEVEL_LOOK[pressure]}>{t(`grid.memory.level.${pressure}`)}</span>
       </span>
-      <span>
-        {mib(host.availableBytes)} free / {mib(host.totalBytes)}
-      </span>
+      <span>{t('grid.memory.free', { free: mib(host.availableBytes), total: mib(host.totalBytes) })}</span>
       <span>
         {panes.length} {panes.length === 1 ? 'pane' : 'panes'}
       </span>
@@ -51,7 +51,9 @@ function Line({ pressure, host, panes: measured, open }: Measured) {
           {labels[index]} {rssLabel(rssBytes)}
         </span>
       ))}
-      {panes.length > heaviest.length && <span>+{panes.length - heaviest.length} more</span>}
+      {panes.length > heaviest.length && (
+        <span>{t('grid.memory.more', { others: panes.length - heaviest.length })}</span>
+      )}
     </div>
   );
 }
