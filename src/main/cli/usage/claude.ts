@@ -17,6 +17,7 @@ import {
   WEEK_MINUTES,
 } from './reading.ts';
 import { requestJson } from './requestJson.ts';
+import { say } from './texts.ts';
 
 const OAUTH_BETA = 'oauth-2025-04-20';
 const HTTP_TIMEOUT_MS = 8000;
@@ -24,12 +25,6 @@ const KEYCHAIN_SERVICE = 'Claude Code-credentials';
 const KEYCHAIN_TIMEOUT_MS = 3000;
 const RETRY_AFTER_BASE_MS = 30_000;
 const RETRY_AFTER_MAX_MS = 1_800_000;
-
-const NO_LOGIN =
-  'No Claude Code subscription login found (neither ~/.claude/.credentials.json nor the login Keychain). Run `claude` and log in.';
-const ONLY_KEY = 'Claude Code works with an API key (pay-as-you-go), which has no subscription quota to measure.';
-const REJECTED = 'The Claude Code login was rejected by the usage endpoint. Run `claude` and log in again.';
-const NO_WINDOW = 'The Anthropic usage endpoint answered, but carried no session or weekly window.';
 
 /** The reader remembers when the endpoint wants to be asked again. */
 export const createClaudeUsageReader = (home = homedir): UsageReader => {
@@ -39,12 +34,12 @@ export const createClaudeUsageReader = (home = homedir): UsageReader => {
     const { email: account, plan } = await readClaudeAccount(home());
     const failed = (reason: string, status: 'error' | 'not_logged_in' | 'unsupported' = 'error') =>
       unavailable('claude', now, status, reason, { account, plan });
-    const rateLimited = (retryAtMs: number) =>
-      failed(`Claude usage is rate limited (HTTP 429), retrying at ${describeClockTime(retryAtMs)}.`);
+    const rateLimited = (retryAtMs: number) => failed(say('claudeRateLimited', { time: describeClockTime(retryAtMs) }));
 
     const token = await readAccessToken(home());
-    if (!token && (await detectClaudeBilling(home())).mode === 'api') return failed(ONLY_KEY, 'unsupported');
-    if (!token) return failed(NO_LOGIN, 'not_logged_in');
+    if (!token && (await detectClaudeBilling(home())).mode === 'api')
+      return failed(say('onlyKey', { name: 'Claude Code' }), 'unsupported');
+    if (!token) return failed(say('claudeNoLogin'), 'not_logged_in');
     if (backoff && now < backoff.retryAtMs) return rateLimited(backoff.retryAtMs);
 
     let answer = await fetchUsagePayload(token);
@@ -55,9 +50,11 @@ export const createClaudeUsageReader = (home = homedir): UsageReader => {
     if (answer.ok) {
       backoff = null;
       const windows = parseUsageWindows(answer.payload);
-      return windows.length ? available('claude', now, 'oauth-api', { account, plan }, windows) : failed(NO_WINDOW);
+      return windows.length
+        ? available('claude', now, 'oauth-api', { account, plan }, windows)
+        : failed(say('claudeNoWindow'));
     }
-    if (answer.kind === 'auth') return failed(REJECTED, 'not_logged_in');
+    if (answer.kind === 'auth') return failed(say('claudeRejected'), 'not_logged_in');
     if (answer.kind !== 'rate_limited') return failed(answer.reason);
     const failures = backoff?.consecutiveFailures ?? 0;
     const delay = Math.max(parseRetryAfterMs(answer.retryAfter, now) ?? 0, nextClaudeBackoffMs(failures));

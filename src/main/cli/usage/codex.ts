@@ -14,18 +14,12 @@ import { codexHome } from '../userHomes.ts';
 import { findLatestCodexRateLimits } from './codexRollouts.ts';
 import { spawnJsonRpcClient } from './jsonRpc.ts';
 import { available, clampPercent, type AccountIdentity, unavailable, type UsageReader } from './reading.ts';
+import { say } from './texts.ts';
 
 const APP_SERVER_TIMEOUT_MS = 15_000;
 /** What a session has noted is as good as a live answer for so long. */
 const ROLLOUT_FRESHNESS_MS = 900_000;
 const LONGEST_SESSION_MINUTES = 600;
-
-const NO_ACCOUNT = 'Codex CLI is not logged in (`account/read` returned no account). Run `codex login`.';
-const NO_LOGIN =
-  'Codex CLI is installed but not logged in (no ChatGPT session in ~/.codex/auth.json). Run `codex login`.';
-const NO_WINDOW = 'The codex app-server answered, but carried no primary or secondary rate-limit window.';
-
-const ONLY_KEY = 'Codex works with an API key (pay-as-you-go), which has no subscription quota to measure.';
 
 interface CodexUsageOptions {
   timeoutMs?: number;
@@ -37,22 +31,22 @@ export const createCodexUsageReader =
   ({ timeoutMs = APP_SERVER_TIMEOUT_MS, serviceKey = () => '' }: CodexUsageOptions = {}): UsageReader =>
   async (now) => {
     if (!(await commandExists('codex'))) {
-      return unavailable('codex', now, 'not_installed', 'The Codex CLI (`codex`) was not found on PATH.');
+      return unavailable('codex', now, 'not_installed', say('notFound', { name: 'Codex', command: 'codex' }));
     }
     const login = objectOf(await readJson(join(codexHome(), 'auth.json')));
     const key = [login['OPENAI_API_KEY'], serviceKey(), process.env.OPENAI_API_KEY].find(filledText);
-    if (key && !login['tokens']) return unavailable('codex', now, 'unsupported', ONLY_KEY);
+    if (key && !login['tokens']) return unavailable('codex', now, 'unsupported', say('onlyKey', { name: 'Codex' }));
     const identity = identityOf(login);
     let reason: string;
     try {
       return await queryCodexAppServer(now, identity, timeoutMs);
     } catch (error) {
-      reason = `codex app-server call failed: ${(error as Error).message}`;
+      reason = say('codexFailed', { error: (error as Error).message });
     }
     const noted = await findLatestCodexRateLimits(codexSessionsRoot());
     const reading = noted && readingOf(noted.rateLimits, identity, now, noted.at, reason);
     if (reading) return reading;
-    if (!identity.account) return unavailable('codex', now, 'not_logged_in', NO_LOGIN, identity);
+    if (!identity.account) return unavailable('codex', now, 'not_logged_in', say('codexNoLogin'), identity);
     return unavailable('codex', now, 'error', reason, identity);
   };
 
@@ -77,7 +71,7 @@ const queryCodexAppServer = async (
   try {
     await client.request('initialize', { clientInfo: { name: 'evu-desktop', version: '1' } });
     const { account } = objectOf(await client.request('account/read'));
-    if (!isObject(account)) return unavailable('codex', now, 'not_logged_in', NO_ACCOUNT, stored);
+    if (!isObject(account)) return unavailable('codex', now, 'not_logged_in', say('codexNoAccount'), stored);
     const identity =
       account['type'] === 'chatgpt'
         ? { account: filledText(account['email']), plan: filledText(account['planType']) }
@@ -86,7 +80,7 @@ const queryCodexAppServer = async (
     const answer = await client.request('account/rateLimits/read', { excludeResetCreditDetails: true });
     const limits = objectOf(objectOf(answer)['rateLimits']);
     const windows = windowsOf(limits, 'usedPercent', 'windowDurationMins', 'resetsAt');
-    if (!windows.length) return unavailable('codex', now, 'error', NO_WINDOW, identity);
+    if (!windows.length) return unavailable('codex', now, 'error', say('codexNoWindow'), identity);
     const plan = filledText(limits['planType']) ?? identity.plan;
     const reading = available('codex', now, 'codex-app-server', { ...identity, plan }, windows);
     return { ...reading, credits: parseCredits(limits['credits']) };

@@ -9,6 +9,7 @@ import { commandExists } from '../../common/program.ts';
 import { run } from '../../common/run.ts';
 import { available, clampPercent, MONTH_MINUTES, toEpochMs, unavailable, type UsageReader } from './reading.ts';
 import { requestJson } from './requestJson.ts';
+import { say } from './texts.ts';
 
 const KEYCHAIN_TIMEOUT_MS = 3000;
 
@@ -16,8 +17,8 @@ export const readCursorSubscriptionUsage: UsageReader = async (now) => {
   const token = await findToken();
   if (!token) {
     return (await commandExists('cursor-agent'))
-      ? unavailable('cursor', now, 'not_logged_in', 'No Cursor login found. Run `cursor-agent login`.')
-      : unavailable('cursor', now, 'not_installed', 'The Cursor CLI (`cursor-agent`) was not found on PATH.');
+      ? unavailable('cursor', now, 'not_logged_in', say('noLogin', { name: 'Cursor', command: 'cursor-agent login' }))
+      : unavailable('cursor', now, 'not_installed', say('notFound', { name: 'Cursor', command: 'cursor-agent' }));
   }
   const config = objectOf(await readJson(join(homedir(), '.cursor/cli-config.json')));
   const identity = { account: filledText(objectOf(config['authInfo'])['email']), plan: null };
@@ -30,11 +31,11 @@ export const readCursorSubscriptionUsage: UsageReader = async (now) => {
   const failed = (status: 'not_logged_in' | 'error', reason: string) =>
     unavailable('cursor', now, status, reason, identity);
   if (!answer.ok && answer.kind === 'auth') {
-    return failed('not_logged_in', `${answer.reason} Run \`cursor-agent login\` again.`);
+    return failed('not_logged_in', `${answer.reason} ${say('cursorAgain')}`);
   }
   if (!answer.ok) return failed('error', answer.reason);
   const window = parseCursorPeriodUsage(answer.payload);
-  if (!window) return failed('error', 'The Cursor usage endpoint answered in a shape this app does not recognise.');
+  if (!window) return failed('error', say('cursorUnknownShape'));
   return available('cursor', now, 'cursor-api', identity, [window]);
 };
 

@@ -16,6 +16,7 @@ import {
   WEEK_MINUTES,
 } from './reading.ts';
 import { requestJson } from './requestJson.ts';
+import { say } from './texts.ts';
 
 /** A period of up to eight days counts as a week. */
 const LONGEST_WEEK_MINUTES = 11_520;
@@ -26,14 +27,10 @@ export const readGrokSubscriptionUsage: UsageReader = async (now) => {
   const login = parseGrokAuthFile(await readJson(filledText(GROK_AUTH_PATH) ?? join(folder, 'auth.json')));
   if (login === 'none') {
     return (await commandExists('grok'))
-      ? unavailable('grok', now, 'not_logged_in', 'No Grok login found. Run `grok login`.')
-      : unavailable('grok', now, 'not_installed', 'The Grok CLI (`grok`) was not found on PATH.');
+      ? unavailable('grok', now, 'not_logged_in', say('noLogin', { name: 'Grok', command: 'grok login' }))
+      : unavailable('grok', now, 'not_installed', say('notFound', { name: 'Grok', command: 'grok' }));
   }
-  if (login === 'api-key-only') {
-    const reason =
-      'The Grok CLI is signed in with an API key (pay-as-you-go), which has no subscription quota to measure.';
-    return unavailable('grok', now, 'unsupported', reason);
-  }
+  if (login === 'api-key-only') return unavailable('grok', now, 'unsupported', say('grokOnlyKey'));
 
   const { key, userId, email: account } = login;
   const headers = {
@@ -45,11 +42,11 @@ export const readGrokSubscriptionUsage: UsageReader = async (now) => {
   const failed = (status: 'not_logged_in' | 'error', reason: string) =>
     unavailable('grok', now, status, reason, { account, plan: null });
   if (!answer.ok && answer.kind === 'auth') {
-    return failed('not_logged_in', `${answer.reason} Open the Grok CLI once to refresh it, or run \`grok login\`.`);
+    return failed('not_logged_in', `${answer.reason} ${say('grokRefresh')}`);
   }
   if (!answer.ok) return failed('error', answer.reason);
   const window = parseGrokBilling(answer.payload);
-  if (!window) return failed('error', 'The Grok billing endpoint answered in a shape this app does not recognise.');
+  if (!window) return failed('error', say('grokUnknownShape'));
   const plan = filledText(objectOf(answer.payload)['subscriptionTier']);
   return available('grok', now, 'grok-api', { account, plan }, [window]);
 };

@@ -1,3 +1,5 @@
+import { say } from './texts.ts';
+
 type JsonAnswer =
   | { ok: true; payload: unknown }
   | {
@@ -36,26 +38,25 @@ export const requestJson = async (url: string, request: JsonRequest, service: st
     });
     text = await response.text();
   } catch (error) {
-    return failure('network', `Could not reach the ${service} usage endpoint: ${detailOf(error as Error)}`);
+    return failure('network', say('unreachable', { service, error: detailOf(error as Error) }));
   }
   const { status } = response;
-  const answered = `The ${service} usage endpoint answered`;
   if (status === 401 || status === 403) {
-    return failure('auth', `The ${service} login was rejected by the usage endpoint (HTTP ${status}).`);
+    return failure('auth', say('rejected', { service, status }));
   }
   if (status === 429) {
-    return failure('rate_limited', `${answered} HTTP 429 (rate limited).`, response.headers.get('retry-after'));
+    return failure('rate_limited', say('rateLimited', { service }), response.headers.get('retry-after'));
   }
-  if (!response.ok) return failure('http', `${answered} HTTP ${status}.`);
+  if (!response.ok) return failure('http', say('answered', { service, status }));
   try {
     return { ok: true, payload: JSON.parse(text) };
   } catch {
-    return failure('parse', `${answered} with a body that is not JSON.`);
+    return failure('parse', say('notJson', { service }));
   }
 };
 
 /** Only the cause tells what went wrong. A refused header is quoted in its error, and may be the login itself. */
 const detailOf = (error: Error): string => {
   const cause = error.cause as NodeJS.ErrnoException | undefined;
-  return cause?.message || cause?.code || (error.name === 'TimeoutError' ? error.message : 'the request was not sent');
+  return cause?.message || cause?.code || (error.name === 'TimeoutError' ? error.message : say('notSent'));
 };

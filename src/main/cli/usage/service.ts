@@ -7,6 +7,7 @@ import { readGeminiSubscriptionUsage } from './gemini.ts';
 import { readGrokSubscriptionUsage } from './grok.ts';
 import { buildMockUsage, bumpMockUsage } from './mock.ts';
 import { unavailable, type UsageReader } from './reading.ts';
+import { say } from './texts.ts';
 
 const REFRESH_INTERVAL_MS = 300_000;
 /** Repeated clicks on the refresh button read only once in this time. */
@@ -116,14 +117,12 @@ export class SubscriptionUsageService {
     }
     if (!good) return reading;
     const reason =
-      reading.status === 'ok'
-        ? `A newer reading is already on file (fetched at ${new Date(good.fetchedAt).toISOString()}).`
-        : reading.reason;
+      reading.status === 'ok' ? say('newerOnFile', { time: new Date(good.fetchedAt).toISOString() }) : reading.reason;
     return { ...good, status: 'stale', reason, lastAttemptAt: reading.lastAttemptAt };
   }
 }
 
 const placeholder = (adapter: Measured): ProviderSubscriptionUsage => ({
-  ...unavailable(adapter, 0, 'error', 'Not fetched yet.'),
+  ...unavailable(adapter, 0, 'error', say('notYet')),
   lastAttemptAt: null,
 });
