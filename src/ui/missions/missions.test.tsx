@@ -48,6 +48,7 @@ test.each<[MissionStatus, Partial<Mission>, string[], hasMessage?: boolean]>([
   ['paused', {}, ['Close mission', 'Resume', 'Delete'], true],
   ['done', {}, ['Reopen (7 open cards)', ...ended], true],
   ['aborted', {}, ['Resume', ...ended], true],
+  ['aborted', { archived: true }, ['Resume', 'Delete'], true],
   ['aborted', { summary: 'Orçamento excedido ' }, ended, true],
   ['failed', {}, ['Resume', ...ended], true],
   ['failed', { maestro: 'mock' }, ['Resume', ...ended]],

@@ -36,7 +36,7 @@ export const missionFlags = (
     openCards: openBoardCards(mission.id, columns, cards).length,
     resumable: missionResumable(mission, columns, cards) && !stoppedByBudget, // a higher budget continues that one
     stoppedByBudget,
-    archivable: ended,
+    archivable: ended && !mission.archived, // its panel stays open
     closable,
     closeAsked,
     writable: mission.maestro !== 'mock' && (status === 'paused' || closeAsked || (ended && !mission.skillReview)),
