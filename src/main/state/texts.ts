@@ -36,6 +36,7 @@ export const say = sentences({
     en: 'This machine has no dialog for choosing a folder: install zenity or kdialog, then try again.',
     pt: 'Esta máquina não tem um diálogo para escolher pastas: instale o zenity ou o kdialog e tente de novo.',
   },
+  annotationsMission: { en: 'Browser annotations: {{comment}}', pt: 'Comentários na página: {{comment}}' },
   untilItGoesOn: { en: 'waits until the mission goes on', pt: 'espera até a missão continuar' },
   viaBoard: { en: 'answer on the board', pt: 'resposta no board' },
   viaAnnotations: { en: 'browser annotations', pt: 'anotações do navegador' },

@@ -13,7 +13,8 @@ const MAX_NAME_LENGTH = 48;
 /** The name of a mission that is made of pins. */
 const annotationsMissionName = ({ comment }: Pick<BrowserAnnotation, 'comment'>): string => {
   const words = comment.replace(/\s+/g, ' ').trim();
-  return `Browser annotations: ${words.length > MAX_NAME_LENGTH ? `${cutText(words, MAX_NAME_LENGTH - 1)}…` : words}`;
+  const shown = words.length > MAX_NAME_LENGTH ? `${cutText(words, MAX_NAME_LENGTH - 1)}…` : words;
+  return say('annotationsMission', { comment: shown });
 };
 
 export const createAnnotationSender = ({ state, store }: StateContext<Uses>): Workspaces['sendBrowserAnnotations'] => {

@@ -327,7 +327,7 @@ describe('comments on a page', () => {
     expect(start).toHaveBeenCalledWith(missionId);
     expect(snapshot.missions.find(({ id }) => id === missionId)).toMatchObject({
       workspaceId: 'w1',
-      name: 'Browser annotations: long word long word long word long word long wo…',
+      name: 'Comentários na página: long word long word long word long word long wo…',
       brief: message,
     });
     expect(left()).toEqual(['4']);
