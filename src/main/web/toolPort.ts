@@ -165,7 +165,12 @@ export const webSessionToolPort = (
     how: Parameters<typeof browser.elements>[2] = {},
   ): Promise<WebPageScan> => {
     const workspaceId = state.get().activeWorkspaceId;
-    if (!workspaceId) throw new WebSessionError(CODES.NO_WINDOW, 'There is no open workspace to put a browser in.');
+    if (!workspaceId)
+      throw new WebSessionError(
+        CODES.NO_WINDOW,
+        'There is no open workspace to put a browser in.',
+        'Ask the user to open a project in the app, and go on once they have: the browser window opens beside it.',
+      );
     const mayGo = () => logins.requireNoSignIn(accountId);
     const scan = await browser.elements({ accountId, workspaceId }, site, { ...how, mayGo });
     if (isSameWebOrigin(scan.url, site)) return scan;
