@@ -1,6 +1,13 @@
 import { WebElement } from '@halvek/shared/domain/web/page';
 import { expect, test } from 'vitest';
-import { chooseWindow, webStateToken, webWindowToken, type WindowAsk } from './elementWindows.ts';
+import {
+  chooseWindow,
+  isStillMeant,
+  steadily,
+  webStateToken,
+  webWindowToken,
+  type WindowAsk,
+} from './elementWindows.ts';
 
 /** The controls 70 to 79 are in view. */
 const aPage = (focusedIndex: number | null = null, renamed = -1, document = 1) => ({
@@ -41,4 +48,25 @@ test('a token changes with the controls up to the end of its window, with the wi
   expect(webStateToken('', [WebElement.parse({ index: 0, role: 'button', name: 'Go' })])).toBe(
     '2e6a061dd212ed7b0dbac2b9',
   );
+});
+
+const LONG = 'Radio plays, 12 of 40 parts, 9 minutes remaining';
+test.each([
+  ['button', ['Pay 100 €'], ['Pay 200 €'], { isStale: true }],
+  ['button', ['Go', 'Pay 100 €'], ['Go', 'Pay 200 €'], { isStale: true }],
+  ['button', ['Go', 'Up for 9 s'], ['Go', 'Up for 10 s'], { isStale: false }],
+  ['button', ['Room 12'], ['Room 13'], { isStale: true }],
+  ['other', ['10:30', '11:30'], ['11:30', '12:30'], { isStale: true }],
+  ['other', ['Film 1, 45 %'], ['Film 1, 46 %'], { isStale: false }],
+  ['other', ['Film 1, 45 %', 'Film 2, 9 %'], ['Film 2, 10 %', 'Film 1, 46 %'], { isStale: true }],
+  ['other', ['Go', LONG], ['Go', 'Radio plays, done after all the time that it took'], { isStale: false }],
+  ['link', [LONG], [LONG.replace('12', '13')], { isStale: false }],
+] as const)('a step on the first %s of %j, which are now %j: %j', (role, before, now, { isStale }) => {
+  const pageOf = (names: readonly string[]) => ({
+    ...aPage(),
+    elements: names.map((name, index) => WebElement.parse({ index, role, name })),
+  });
+  const shown = chooseWindow(pageOf(before));
+  const [token, tokenNow] = [before, now].map((names) => webWindowToken(steadily(pageOf(names)), shown.globals));
+  expect(token === tokenNow && isStillMeant(0, shown, pageOf(now))).toBe(!isStale);
 });

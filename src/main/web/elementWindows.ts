@@ -10,7 +10,14 @@ export interface ElementWindow {
   /** The position in the page behind each number. */
   globals: number[];
   descriptor: WebPageWindow;
+  /** What the page said of its controls. */
   captions: Captions;
+  names: Captions;
+}
+/** As a bot was shown it. */
+export interface HeldWindow extends ElementWindow {
+  /** The token that this window would have without what passes. */
+  steadyToken: string;
 }
 type Captions = { index: number; text: string }[];
 interface Page {
@@ -37,6 +44,9 @@ export const fold = (text: string): string =>
     .replace(/\s+/g, ' ')
     .trim();
 
+const namesOf = ({ elements }: Pick<Page, 'elements'>): Captions =>
+  elements.map(({ index, name }) => ({ index, text: name }));
+
 const windowOf = (
   page: Page,
   mode: WebPageWindow['mode'],
@@ -47,7 +57,7 @@ const windowOf = (
   const next = last !== null && last + 1 < total ? last + 1 : null;
   const span = { total, shown: globals.length, first: globals[0] ?? null, last, next };
   const descriptor = { mode, ...span, query: null, matched: null, capped: page.truncated, ...more };
-  return { globals, descriptor, captions: page.captions };
+  return { globals, descriptor, captions: page.captions, names: namesOf(page) };
 };
 
 /** The earliest start from which most controls are in view. */
@@ -90,16 +100,37 @@ export const windowAt = (elements: WebElement[], globals: number[]): WebElement[
     ? globals.map((position, index) => ({ ...elements[position]!, index }))
     : null;
 
-/**
- * Whether a control still stands beside the words by which it was chosen. Many a row counts something, as in "45 %": other
- * numbers alone say nothing, unless the rows have moved.
- */
-export const isBesideTheSame = (position: number, before: Captions, now: Captions): boolean => {
-  const [was, is] = [before, now].map((captions) => captions.find(({ index }) => index === position)?.text ?? '');
-  const isAmong = (captions: Captions, words: string) => captions.some(({ text }) => text === words);
-  const uncounted = (words: string) => words.replace(/\d+/g, '');
-  return was === is || (uncounted(was!) === uncounted(is!) && !isAmong(now, was!) && !isAmong(before, is!));
+/** A name that is cut ends with a digest of the whole. */
+const uncounted = (words: string) => words.replace(/…#\w+$/, '').replace(/\d+/g, '');
+/** How many numbers two texts have in common, or -1 if they differ in more than numbers. */
+const likeness = (one: string, other: string): number => {
+  if (uncounted(one) !== uncounted(other)) return -1;
+  const [numbers, others] = [one, other].map((words) => words.match(/\d+/g) ?? []);
+  return numbers!.filter((number, at) => number === others![at]).length;
 };
+const LONG_NAME = 40;
+const MONEY = /\p{Sc}|\b(?:eur|usd|gbp|brl|euros?|dollars?|reais)\b/iu;
+const PROGRESS = /\d\s?(?:%|[kmgt]?i?b\b|(?:sec|min|second|minute|hour|segundo|minuto|hora)s?\b)/i;
+/** "45 %" in a row is another number soon, as are those of any long name. "Pay 100 €" or "12" is what it says. */
+const mayCount = ({ role, name }: WebElement) =>
+  !MONEY.test(name) && (name.length > LONG_NAME || (role === 'other' && PROGRESS.test(name)));
+
+const saysTheSame = (position: number, before: Captions, now: Captions, mayCountOn: boolean): boolean => {
+  const [was = '', is = ''] = [before, now].map((texts) => texts.find(({ index }) => index === position)?.text);
+  if (was === is || !mayCountOn) return was === is;
+  const own = likeness(was, is);
+  const isOthers =
+    now.some(({ text }) => likeness(text, was) > own) || before.some(({ text }) => likeness(text, is) > own);
+  return own >= 0 && !isOthers;
+};
+/**
+ * Whether a control still is the one that the bot chose, by its name and the words beside it. Many a row counts something:
+ * other numbers alone say nothing, unless the rows have moved, so that it now reads more like another one did.
+ */
+export const isStillMeant = (position: number, { names, captions }: ElementWindow, page: Page): boolean =>
+  page.elements[position] === undefined ||
+  (saysTheSame(position, names, namesOf(page), mayCount(page.elements[position])) &&
+    saysTheSame(position, captions, page.captions, true));
 
 const digest = (value: object) => createHash('sha256').update(JSON.stringify(value)).digest('hex').slice(0, 24);
 
@@ -124,3 +155,13 @@ export const webWindowToken = (
   const above = months.filter(({ index }) => index < end).map(({ month }) => month);
   return digest({ d: document, p: webStateToken(url, elements.slice(0, end)), m: above, g: globals, o: stepsOfOthers });
 };
+
+const steadyName = ({ role, name }: WebElement): string => {
+  if (role === 'other' && name.length > LONG_NAME) return ''; // a row that tells how it stands with something
+  return MONEY.test(name) ? name : uncounted(name);
+};
+/** The page without what passes: a clock or a counter anywhere would make every list stale. */
+export const steadily = (page: Page): Page => ({
+  ...page,
+  elements: page.elements.map((element) => ({ ...element, name: steadyName(element) })),
+});

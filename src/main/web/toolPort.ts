@@ -19,10 +19,11 @@ import type { ActsBy } from './browser/act.ts';
 import type { WebPageScan } from './browser/scan.ts';
 import {
   chooseWindow,
-  type ElementWindow,
   fold,
-  isBesideTheSame,
+  type HeldWindow,
+  isStillMeant,
   rereadWindow,
+  steadily,
   webWindowToken,
   type WindowAsk,
   windowAt,
@@ -93,8 +94,9 @@ export const webSessionToolPort = (
   accounts: WebAccounts,
   logins: WebLogins,
 ) => {
-  /** By account and token, the oldest first. */
-  const windows = new Map<string, Map<string, ElementWindow>>();
+  /** By bot and account, and then by token, the oldest first. */
+  const windows = new Map<string, Map<string, HeldWindow>>();
+  const keyOf = ({ botId }: WebCaller, accountId: string) => `${botId} ${accountId}`;
   /** By account, how often each bot has acted in its window. */
   const acts = new Map<string, Map<string, number>>();
   const log = (line: string) => console.info(`[web-sessions] ${line}`);
@@ -236,13 +238,19 @@ export const webSessionToolPort = (
     return webWindowToken(scan, globals, scan.personSteps + ofOthers.reduce((sum, times) => sum + times, 0));
   };
 
-  /** The controls of the bot's list as they are now, if nothing has changed. */
+  const steadyTokenOf: typeof tokenOf = (caller, accountId, scan, globals) =>
+    tokenOf(caller, accountId, { ...scan, ...steadily(scan) }, globals);
+
+  /** The controls of the bot's list as they are now, if nothing has changed that matters to a step on this one. */
   const shownIn = (caller: WebCaller, scan: WebPageScan, { accountId, stateToken, index }: Held): WebElement[] => {
-    const { globals, captions } = windows.get(accountId)?.get(stateToken) ?? chooseWindow(scan);
+    const held = windows.get(keyOf(caller, accountId))?.get(stateToken);
+    const { globals } = held ?? chooseWindow(scan);
     const now = { ...scan, personSteps: scan.personStepsAfter };
-    const isSame = windowAt(scan.elements, globals) && tokenOf(caller, accountId, now, globals) === stateToken;
-    if (isSame && isBesideTheSame(globals[index ?? -1] ?? -1, captions, scan.captions))
-      return globals.map((position) => scan.elements[position]!);
+    const aimedAt = index === undefined ? scan.focusedIndex : globals[index];
+    const isSame = held
+      ? steadyTokenOf(caller, accountId, now, globals) === held.steadyToken && isStillMeant(aimedAt ?? -1, held, scan)
+      : tokenOf(caller, accountId, now, globals) === stateToken;
+    if (isSame && windowAt(scan.elements, globals)) return globals.map((position) => scan.elements[position]!);
     throw new WebSessionError(
       CODES.STALE_PAGE,
       'The page has changed since you read it, so those numbers no longer point at what you saw. Read it again with web_page_elements and decide again.',
@@ -251,13 +259,15 @@ export const webSessionToolPort = (
 
   const listingOf = (caller: WebCaller, accountId: string, scan: WebPageScan, ask: ListAsk = {}): WebListing => {
     const { actionsAllowed } = accounts.touch(accountId);
-    const remembered = new Map(windows.get(accountId));
+    const remembered = new Map(windows.get(keyOf(caller, accountId)));
     const kept = remembered.get(ask.sameWindowAs ?? '');
     const window = (kept && rereadWindow(kept, scan)) ?? chooseWindow(scan, ask);
     const { globals, descriptor } = window;
     const stateToken = tokenOf(caller, accountId, scan, globals);
     remembered.delete(stateToken);
-    windows.set(accountId, new Map([...remembered.set(stateToken, window)].slice(-MAX_REMEMBERED_WINDOWS)));
+    const steadyToken = steadyTokenOf(caller, accountId, scan, globals);
+    remembered.set(stateToken, { ...window, steadyToken });
+    windows.set(keyOf(caller, accountId), new Map([...remembered].slice(-MAX_REMEMBERED_WINDOWS)));
 
     const { paneId, title, mediaByNode, gallery, pictureDiag } = scan;
     const record = WebPageElements.parse({
@@ -310,9 +320,12 @@ export const webSessionToolPort = (
   };
 
   /** Only those that can be opened without doing anything: "Log out" and "Delete" are plain links on many sites. */
-  const linksOf = async ({ accountId, stateToken, elements }: WebListing, scan: WebPageScan): Promise<WebLink[]> => {
+  const linksOf = async (
+    caller: WebCaller,
+    { accountId, stateToken, elements, scan }: WebListing,
+  ): Promise<WebLink[]> => {
     const { vetActivation } = await import('../actionSafety/links.ts');
-    const { globals } = windows.get(accountId)!.get(stateToken)!;
+    const { globals } = windows.get(keyOf(caller, accountId))!.get(stateToken)!;
     return scan.links.flatMap(({ index: position, url }) => {
       const index = globals.indexOf(position);
       const name = elements[index]?.name;
@@ -398,7 +411,7 @@ export const webSessionToolPort = (
       log(`${caller.botId} enumerated ${scan.elements.length} elements on ${account.label}`);
       const listing = listingOf(caller, account.id, scan, ask);
       // A bot that may click needs no addresses, and they are long.
-      return listing.actionsAllowed ? listing : { ...listing, links: await linksOf(listing, scan) };
+      return listing.actionsAllowed ? listing : { ...listing, links: await linksOf(caller, listing) };
     },
 
     async act(caller: WebCaller, ask: Held & ActionAsk): Promise<WebListing> {
