@@ -224,7 +224,7 @@ describe.skipIf(lacks('certificates'))('recording in a real browser', () => {
     expect(await steps()).toEqual(['click Low sends', 'click Save sends', 'click Save sends']);
     const told = log.steps().slice(1);
     expect(told.map((step) => [step.target?.role, asksTeachPermission(step)])).toEqual([
-      ['other', false],
+      ['other', true],
       ['button', true],
       ['other', false],
     ]);

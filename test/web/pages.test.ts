@@ -125,6 +125,38 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
     expect(controlsOf(list)).toEqual(['#0 button "Porto"', '#1 button "March 12"']);
   });
 
+  test('what only looks as if it could be clicked is listed once, and no panel, decoration or box around a control', async () => {
+    const row = 'style="display: flex; gap: 200px"';
+    const list = await it.list(
+      '/looks',
+      `<style>.p { cursor: pointer } i { display: inline-block; width: 20px; height: 20px }</style>
+      <i class="p" title="Pause"></i><i class="p"></i><i title="Online"></i><i title="Settings" style="user-select: none">&nbsp;</i>
+      <ul class="p"><li ${row}>Film one <button onclick="document.title += 'played'">Play</button> 45 %<li><b>Film two</b></ul>
+      <div class="p"><a href="/">Read</a> more</div><div class="p"><button>Save</button></div><label class="p"><input type="checkbox">Agree</label>
+      <h2 class="p">Details <b>now</b></h2><a class="p">Next</a><div role="row" tabindex="0">Ana</div><pre tabindex="0">Text</pre>
+      <main class="p" style="height: 900px"><p>A panel</p></main>`,
+    );
+    expect(controlsOf(list).map((line) => line.replace(/^#\d+ /, ''))).toEqual([
+      'clickable "Pause"',
+      'clickable "Settings"',
+      'clickable "Film one 45 %"',
+      'button "Play"',
+      'clickable "Film two"',
+      'link "Read"',
+      'button "Save"',
+      'checkbox "Agree" (checkbox) [not checked]',
+      'clickable "Details now"',
+      'clickable "Next"',
+      'clickable "Ana"',
+    ]);
+    await it.inPage(`document.querySelector('li').onclick = () => (document.title += 'opened')`);
+    await act(list, 'Film one 45 %', 'click');
+    expect(await it.inPage('document.title')).toBe('opened');
+
+    const everywhere = await it.list('/everywhere', '<body style="cursor: pointer"><p>Text</p><button>Go</button>');
+    expect(controlsOf(everywhere)).toEqual(['#0 button "Go"']);
+  });
+
   test('a control in a part that the page does not draw is not listed, though a box is shown around it', async () => {
     const list = await it.list(
       '/closed',
@@ -442,6 +474,22 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
     expect(await it.inPage('document.title')).toBe('');
     await show(['File 1, 46 %', 'File 2', 'File 3']);
     expect(await clickOn(0)).toMatchObject({ ok: true });
+  });
+
+  test('a clock or a counter elsewhere stops no step, and other numbers on the control itself do', async () => {
+    const page = (clock: string, sum: number, films: string[]) =>
+      `<button>Up for ${clock}</button><button onclick="document.title += 'paid'">Pay ${sum} now</button>
+      ${films.map((film) => `<p style="cursor: pointer" onclick="document.title += '${film[5]}'">${film}</p>`).join('')}`;
+    const list = await it.list('/clock', `<main>${page('3 s', 100, ['Film 1, 45 %', 'Film 2, 46 %'])}</main>`);
+    const show = (...now: Parameters<typeof page>) =>
+      it.inPage(`document.querySelector('main').innerHTML = \`${page(...now)}\``);
+    await show('4 s', 100, ['Film 1, 46 %', 'Film 2, 47 %']);
+    expect(await act(list, 'Pay 100 now', 'click')).toMatchObject({ ok: true });
+    expect(await act(list, 'Film 1, 45 %', 'click')).toMatchObject({ ok: true });
+    await show('5 s', 200, ['Film 2, 47 %', 'Film 3, 9 %']);
+    for (const name of ['Pay 100 now', 'Film 1, 45 %'])
+      expect(await act(list, name, 'click')).toMatchObject({ code: 'web/stale-page' });
+    expect(await it.inPage('document.title')).toBe('paid1');
   });
 
   test('what a page asks in a dialog of its own is declined, and the bot is told', async () => {

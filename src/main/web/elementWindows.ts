@@ -31,6 +31,10 @@ interface Page {
   focusedIndex: number | null;
   truncated: boolean;
 }
+/** What a bot is told that a control is. The page itself does not say it of a row or an icon that can be clicked. */
+export const kindOf = ({ role, inputType }: Pick<WebElement, 'role' | 'inputType'>): string =>
+  role === 'other' && inputType === null ? 'clickable' : role;
+
 export interface WindowAsk {
   from?: number | undefined;
   query?: string | undefined;
@@ -73,7 +77,10 @@ export const chooseWindow = (page: Page, ask: WindowAsk = {}): ElementWindow => 
   if (query) {
     const besides = new Map(page.captions.map(({ index, text }) => [index, text]));
     const hits = elements
-      .filter(({ index, name, role }) => fold(`${name} ${besides.get(index) ?? ''}`).includes(query) || role === query)
+      .filter((one) => {
+        const kinds = [kindOf(one), one.role === 'other' ? 'button' : ''];
+        return fold(`${one.name} ${besides.get(one.index) ?? ''}`).includes(query) || kinds.includes(query);
+      })
       .map(({ index }) => index);
     const rest = hits.filter((position) => position >= from);
     return windowOf(page, 'query', rest.slice(0, SIZE), { query, matched: hits.length, next: rest[SIZE] ?? null });

@@ -10,7 +10,7 @@ import {
 } from '@halvek/shared/domain/web/page';
 import { WebSessionError } from '../state/core/errors.ts';
 import type { WebAction } from './browser/act.ts';
-import { fold } from './elementWindows.ts';
+import { fold, kindOf } from './elementWindows.ts';
 import type { Pressed } from './page/contract.ts';
 
 export interface ActionAsk {
@@ -79,7 +79,7 @@ export const resolveAction = (
     return { action: { action: 'choice', index: target.index, option: text, among }, target };
   }
   if (target.role !== 'textbox')
-    throw notActionable(`Element ${index} is a ${target.role}, not something you can type into.`);
+    throw notActionable(`Element ${index} is a ${kindOf(target)}, not something you can type into.`);
   if (text.length > MAX_WEB_TYPE_TEXT)
     throw notActionable(`That is more than ${MAX_WEB_TYPE_TEXT} characters for one field.`);
   const taught = { ...(joint !== undefined && { joint }), ...(onlyIfEmpty && { onlyIfEmpty }) };

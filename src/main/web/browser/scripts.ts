@@ -27,7 +27,7 @@ const config: PreludeConfig = {
 
 /** An expression whose value is the `Prelude` of `page/pictures.ts`. It remembers answers: evaluate it anew each time. */
 export const webPagePrelude = (): string =>
-  `${pageFunction('pictures')}(${pageFunction('captions')}(${pageFunction('surroundings')}(${pageFunction('visibility')}(${pageFunction('elements')}(${JSON.stringify(config)}, ${String(webPlainText)})))))`;
+  `${pageFunction('pictures')}(${pageFunction('captions')}(${pageFunction('surroundings')}(${pageFunction('visibility')}(${pageFunction('clickable')}(${pageFunction('elements')}(${JSON.stringify(config)}, ${String(webPlainText)}))))))`;
 
 /** One character more than is kept tells that the text was cut. */
 export const readScript = (): string => `${pageFunction('text')}(${webPagePrelude()}, ${MAX_WEB_PROBE_TEXT + 1})`;

@@ -101,13 +101,20 @@ export const elements = (config: PreludeConfig, flatten: (text: string) => strin
 
   /** An option or a day that only says whether it is chosen, or what it is called: many a list draws them so. */
   const PLAIN_OPTIONS = ':is(div,li,span)[aria-selected]:not([role]),span[aria-label][tabindex="-1"]:not([role])';
+  const ROLES =
+    'button link checkbox switch radio textbox searchbox combobox menuitem menuitemcheckbox menuitemradio tab option';
+  const INTERACTIVE = [
+    'a[href],button,input,select,textarea,summary,[contenteditable]:not([contenteditable="false"])',
+    ...ROLES.split(' ').map((role) => `[role="${role}"]`),
+    PLAIN_OPTIONS,
+  ].join();
   const roleOf = (element: Element) => {
     const [name, role, type] = [tag(element), roleAttr(element), inputType(element)];
     if (nativeTextEntry(element)) return 'textbox'; // no role renames a password field
     if (name === 'select' || role === 'combobox') return 'select';
     if (type === 'checkbox' || ['checkbox', 'switch', 'menuitemcheckbox'].includes(role)) return 'checkbox';
     if (type === 'radio' || ['radio', 'menuitemradio'].includes(role)) return 'radio';
-    if (name === 'a' || role === 'link') return 'link';
+    if ((name === 'a' && matches(element, INTERACTIVE)) || role === 'link') return 'link';
     if (name === 'button' || name === 'summary' || type === 'submit' || type === 'button') return 'button';
     if (['button', 'menuitem', 'tab', 'option'].includes(role) || matches(element, PLAIN_OPTIONS)) return 'button';
     return isTextEntry(element) || role === 'textbox' || role === 'searchbox' ? 'textbox' : 'other';
@@ -155,6 +162,8 @@ export const elements = (config: PreludeConfig, flatten: (text: string) => strin
     }, true);
   /** As a browser reads it to the blind. */
   const authoredText = authoredReader(() => false);
+  /** Of a row that can be clicked, without the buttons in it. */
+  const textBesideControls = authoredReader((element) => matches(element, `${INTERACTIVE},label`));
 
   const referredText = (element: Element, read: Reader): string =>
     idsOf(element, 'aria-labelledby')
@@ -213,7 +222,7 @@ export const elements = (config: PreludeConfig, flatten: (text: string) => strin
         norm(attr(element, 'aria-label')) ||
         norm(labelText(element, authoredText)) ||
         norm(faceOf(element)) ||
-        norm(authoredText(element)) ||
+        norm((matches(element, INTERACTIVE) ? authoredText : textBesideControls)(element)) ||
         norm(attr(element, 'title')) ||
         norm(attr(element, 'placeholder')) ||
         norm(unheardText(element)) ||
@@ -339,11 +348,12 @@ export const elements = (config: PreludeConfig, flatten: (text: string) => strin
     isFormControl,
     isEditingHost,
     isTextEntry,
-    PLAIN_OPTIONS,
+    INTERACTIVE,
     roleOf,
     canBeAuthored,
     authoredReader,
     authoredText,
+    textBesideControls,
     labelText,
     neighbourText,
     ownerText,

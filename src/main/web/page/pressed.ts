@@ -15,7 +15,7 @@ export const pressed = (
   const role = element && page.roleOf(element);
   const name = element ? page.nameOf(element) : '';
   // What is written on a button or link can differ from the name that it has for screen readers.
-  const isWritten = (role === 'button' || role === 'link') && element instanceof HTMLElement;
+  const isWritten = /^(button|link|other)$/.test(role ?? '') && element instanceof HTMLElement;
   const written = isWritten ? page.norm(page.get(element, 'innerText')).slice(0, MAX_WRITTEN) : '';
   const option = choice !== null && element instanceof HTMLSelectElement ? page.optionMeant(element, choice) : null;
   return {

@@ -1,17 +1,11 @@
-import type { Elements } from './elements.ts';
+import type { Clickable } from './clickable.ts';
 
 export type Visibility = ReturnType<typeof visibility>;
 
 /** Which elements are listed, whether they are seen, and whether they lie in a dialog. */
-export const visibility = (before: Elements) => {
-  const { get, attr, boxOf, matches, closest, contains, all, parentOf, tag, computedOf, isEditingHost } = before;
-  const ROLES =
-    'button link checkbox switch radio textbox searchbox combobox menuitem menuitemcheckbox menuitemradio tab option';
-  const INTERACTIVE = [
-    'a[href],button,input,select,textarea,summary,[contenteditable]:not([contenteditable="false"])',
-    ...ROLES.split(' ').map((role) => `[role="${role}"]`),
-    before.PLAIN_OPTIONS,
-  ].join();
+export const visibility = (before: Clickable) => {
+  const { get, attr, boxOf, matches, closest, contains, all, parentOf, tag, computedOf, isEditingHost, INTERACTIVE } =
+    before;
   const DIALOG_ROOTS = 'dialog,[role="dialog"],[role="alertdialog"],[aria-modal="true"],[popover],:modal';
   /** So high is a field at most, with its label and what is chosen in it. */
   const FIELD_HEIGHT = 100;
@@ -143,7 +137,7 @@ export const visibility = (before: Elements) => {
   /** Whether a click there is one on this control. A link in its label is a control of its own. */
   const isHit = (element: Element, x: number, y: number): boolean => {
     const hit = hitAt(x, y);
-    if (!hit || contains(element, hit)) return hit !== null;
+    if (!hit || contains(element, hit)) return hit !== null && !before.isOfAnother(element, hit);
     const [pressed, layer] = [before.closest(hit, INTERACTIVE), fixedLayerOf(hit)];
     const isOthers = (face: Element) => pressed && contains(face, pressed) && !contains(pressed, element);
     if (layer && !containsComposed(layer, element)) return false;
@@ -202,7 +196,12 @@ export const visibility = (before: Elements) => {
   const candidateElements = (): Element[] => {
     const found = all(document, INTERACTIVE);
     const scenery = sceneryAmong(found.filter(isEditingHost));
-    return found.filter((element) => !(scenery.has(element) && isEditingHost(element)));
+    const controls = found.filter((element) => !(scenery.has(element) && isEditingHost(element)));
+    const parts = before.clickableParts();
+    if (parts.length === 0) return controls;
+    const isBefore = (one: Element, other: Element) =>
+      (one.compareDocumentPosition(other) & Node.DOCUMENT_POSITION_FOLLOWING) !== 0;
+    return [...controls, ...parts].sort((one, other) => (isBefore(one, other) ? -1 : 1));
   };
 
   const describe = (element: Element, index: number) => ({
@@ -219,7 +218,6 @@ export const visibility = (before: Elements) => {
 
   return {
     ...before,
-    INTERACTIVE,
     handleOf,
     visible,
     showsFrame,

@@ -9,6 +9,7 @@ import {
   type WebPageWindow,
 } from '@halvek/shared/domain/web/page';
 import { cutText } from '@halvek/shared/values';
+import { kindOf } from '../elementWindows.ts';
 import type { WebField, WebFrame, WebLink, WebList } from '../toolPort.ts';
 import { attr, defangFence, fence, peerText } from '../../common/untrustedText.ts';
 
@@ -113,7 +114,7 @@ const elementLine = (
   caption?: string,
 ): string =>
   [
-    `#${element.index} ${element.role} ${quote(element.name, MAX_WEB_ELEMENT_NAME)}`,
+    `#${element.index} ${kindOf(element)} ${quote(element.name, MAX_WEB_ELEMENT_NAME)}`,
     caption && `[beside ${quote(caption, MAX_WEB_ELEMENT_NAME)}]`,
     element.inputType && `(${element.inputType})`,
     element.disabled && '[disabled]',
