@@ -50,17 +50,18 @@ test('a token changes with the controls up to the end of its window, with the wi
   );
 });
 
-const LONG = 'Radio plays, 12 of 40 parts, 9 minutes remaining';
+const aLong = (part: number, minutes: number) =>
+  `Radio play ${part} of the year, 3 of ${minutes} peers, ${minutes} minutes`;
 test.each([
   ['button', ['Pay 100 €'], ['Pay 200 €'], { isStale: true }],
-  ['button', ['Go', 'Pay 100 €'], ['Go', 'Pay 200 €'], { isStale: true }],
+  ['button', ['Delete', 'Invoice 17'], ['Delete', 'Invoice 18'], { isStale: true }],
   ['button', ['Go', 'Up for 9 s'], ['Go', 'Up for 10 s'], { isStale: false }],
-  ['button', ['Room 12'], ['Room 13'], { isStale: true }],
   ['other', ['10:30', '11:30'], ['11:30', '12:30'], { isStale: true }],
   ['other', ['Film 1, 45 %'], ['Film 1, 46 %'], { isStale: false }],
-  ['other', ['Film 1, 45 %', 'Film 2, 9 %'], ['Film 2, 10 %', 'Film 1, 46 %'], { isStale: true }],
-  ['other', ['Go', LONG], ['Go', 'Radio plays, done after all the time that it took'], { isStale: false }],
-  ['link', [LONG], [LONG.replace('12', '13')], { isStale: false }],
+  ['other', ['Film 1, 45 %', 'Film 2, 9 %'], ['Film 3, 1 %', 'Film 4, 2 %'], { isStale: true }],
+  ['other', ['Copy, 3 min old', 'Copy, 9 min old'], ['Copy, 1 min old', 'Copy, 4 min old'], { isStale: true }],
+  ['other', [aLong(17, 9)], [aLong(17, 8)], { isStale: false }],
+  ['other', [aLong(17, 9)], [aLong(18, 9)], { isStale: true }],
 ] as const)('a step on the first %s of %j, which are now %j: %j', (role, before, now, { isStale }) => {
   const pageOf = (names: readonly string[]) => ({
     ...aPage(),

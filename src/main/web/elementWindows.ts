@@ -107,37 +107,34 @@ export const windowAt = (elements: WebElement[], globals: number[]): WebElement[
     ? globals.map((position, index) => ({ ...elements[position]!, index }))
     : null;
 
-/** A name that is cut ends with a digest of the whole. */
-const uncounted = (words: string) => words.replace(/…#\w+$/, '').replace(/\d+/g, '');
-/** How many numbers two texts have in common, or -1 if they differ in more than numbers. */
-const likeness = (one: string, other: string): number => {
-  if (uncounted(one) !== uncounted(other)) return -1;
-  const [numbers, others] = [one, other].map((words) => words.match(/\d+/g) ?? []);
-  return numbers!.filter((number, at) => number === others![at]).length;
-};
-const LONG_NAME = 40;
-const MONEY = /\p{Sc}|\b(?:eur|usd|gbp|brl|euros?|dollars?|reais)\b/iu;
-const PROGRESS = /\d\s?(?:%|[kmgt]?i?b\b|(?:sec|min|second|minute|hour|segundo|minuto|hora)s?\b)/i;
-/** "45 %" in a row is another number soon, as are those of any long name. "Pay 100 €" or "12" is what it says. */
-const mayCount = ({ role, name }: WebElement) =>
-  !MONEY.test(name) && (name.length > LONG_NAME || (role === 'other' && PROGRESS.test(name)));
-
-const saysTheSame = (position: number, before: Captions, now: Captions, mayCountOn: boolean): boolean => {
-  const [was = '', is = ''] = [before, now].map((texts) => texts.find(({ index }) => index === position)?.text);
-  if (was === is || !mayCountOn) return was === is;
-  const own = likeness(was, is);
-  const isOthers =
-    now.some(({ text }) => likeness(text, was) > own) || before.some(({ text }) => likeness(text, is) > own);
-  return own >= 0 && !isOthers;
-};
 /**
- * Whether a control still is the one that the bot chose, by its name and the words beside it. Many a row counts something:
- * other numbers alone say nothing, unless the rows have moved, so that it now reads more like another one did.
+ * Amounts that change by themselves: "45 %", "1.2 GB", "9 minutes", "5m 30s", "3 of 10 peers". Any other number may be the
+ * only thing that tells one record from the next, as in "Invoice 17".
  */
+export const PASSING = new RegExp(
+  [
+    String.raw`\d[\d.,]* ?%`,
+    String.raw`\d[\d.,]* ?(?:[kKMGT]i?[bB]|B(?=/s)|bytes)(?:/s)?\b`,
+    String.raw`(?:\d+ ?[hm] ?)*\d+ ?(?:s|(?:sec(?:ond)?|min(?:ute)?|hour|segundo|minuto|hora)s?)\b`,
+    String.raw`\d+ (?:of|de) \d+(?= \p{L}+s\b)`,
+  ]
+    .map((amount) => String.raw`\b${amount}`)
+    .join('|'),
+  'gu',
+);
+/** A name that is cut ends with a digest of the whole, which leaves them out, too. */
+const steady = (text: string) => /…#\w+$/.exec(text)?.[0] ?? text.replace(PASSING, '');
+
+const saysTheSame = (position: number, before: Captions, now: Captions): boolean => {
+  const [was = '', is = ''] = [before, now].map((texts) => texts.find(({ index }) => index === position)?.text);
+  if (was === is) return true;
+  const kind = steady(is);
+  const isOnly = (own: string, texts: Captions) => texts.every(({ text }) => text === own || steady(text) !== kind);
+  return steady(was) === kind && isOnly(was, before) && isOnly(is, now);
+};
+/** Whether a control still is the one that the bot chose, by its name and the words beside it. */
 export const isStillMeant = (position: number, { names, captions }: ElementWindow, page: Page): boolean =>
-  page.elements[position] === undefined ||
-  (saysTheSame(position, names, namesOf(page), mayCount(page.elements[position])) &&
-    saysTheSame(position, captions, page.captions, true));
+  saysTheSame(position, names, namesOf(page)) && saysTheSame(position, captions, page.captions);
 
 const digest = (value: object) => createHash('sha256').update(JSON.stringify(value)).digest('hex').slice(0, 24);
 
@@ -163,12 +160,8 @@ export const webWindowToken = (
   return digest({ d: document, p: webStateToken(url, elements.slice(0, end)), m: above, g: globals, o: stepsOfOthers });
 };
 
-const steadyName = ({ role, name }: WebElement): string => {
-  if (role === 'other' && name.length > LONG_NAME) return ''; // a row that tells how it stands with something
-  return MONEY.test(name) ? name : uncounted(name);
-};
-/** The page without what passes: a clock or a counter anywhere would make every list stale. */
+/** The page without what passes: a download anywhere would make every list stale. */
 export const steadily = (page: Page): Page => ({
   ...page,
-  elements: page.elements.map((element) => ({ ...element, name: steadyName(element) })),
+  elements: page.elements.map((element) => ({ ...element, name: steady(element.name) })),
 });

@@ -5,6 +5,7 @@ export interface PreludeConfig {
   credentialWord: string;
   credentialAutocomplete: string;
   nameMax: number;
+  passing: string;
 }
 
 export interface PageSample {

@@ -196,10 +196,10 @@ export const elements = (config: PreludeConfig, flatten: (text: string) => strin
     for (let at = 0; at < text.length; at++) hash = Math.imul(hash ^ text.charCodeAt(at), 16777619);
     return (hash >>> 0).toString(36);
   };
-  /** A change behind the cut still changes the name, and with it the page's token. */
+  /** A change behind the cut still changes the name, and with it the page's token, unless it comes by itself. */
   const clampName = (text: string): string => {
     if (text.length <= config.nameMax) return text;
-    const mark = `…#${fingerprint(text)}`;
+    const mark = `…#${fingerprint(text.replace(new RegExp(config.passing, 'gu'), ''))}`;
     return text.slice(0, config.nameMax - mark.length).toWellFormed() + mark;
   };
   const { evuHands } = globalThis as { evuHands?: Hands };
