@@ -12,6 +12,7 @@ export const web = async (): Promise<Record<string, Comparison>> => {
   const { site, window, close } = await startBrowser();
   const pageWith = async (controls: number) => {
     site.pages[`/${controls}`] = '<p><a href="/">A link</a> <button>A button</button></p>'.repeat(controls / 2);
+    site.pages[`/${controls}`] += '<h2 style="cursor: pointer">Details</h2>';
     const view = await window.addView({ profile: 'bench' });
     await view.load(`${site.origin}/${controls}`);
     return (script: string) => () => timed(() => view.run(script, WEB_ELEMENTS_WORLD));

@@ -133,6 +133,7 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
       <i class="p" title="Pause"></i><i class="p"></i><i title="Online"></i><i title="Settings" style="user-select: none">&nbsp;</i>
       <ul class="p"><li ${row}>Film one <button onclick="document.title += 'played'">Play</button> 45 %<li><b>Film two</b></ul>
       <div class="p"><a href="/">Read</a> more</div><div class="p"><button>Save</button></div><label class="p"><input type="checkbox">Agree</label>
+      <div class="p"><span onclick="1">Bold</span><span onclick="1">Italic</span></div><div class="p"><input type="checkbox" id="all"> <label for="all">All</label></div>
       <h2 class="p">Details <b>now</b></h2><a class="p">Next</a><div role="row" tabindex="0">Ana</div><pre tabindex="0">Text</pre>
       <main class="p" style="height: 900px"><p>A panel</p></main>`,
     );
@@ -145,6 +146,9 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
       'link "Read"',
       'button "Save"',
       'checkbox "Agree" (checkbox) [not checked]',
+      'clickable "Bold"',
+      'clickable "Italic"',
+      'checkbox "All" (checkbox) [not checked]',
       'clickable "Details now"',
       'clickable "Next"',
       'clickable "Ana"',

@@ -4,13 +4,12 @@ export type Clickable = ReturnType<typeof clickable>;
 
 /** What people see that they can click, though the page does not say what it is: many draw their buttons and rows so. */
 export const clickable = (before: Elements) => {
-  const { get, attr, boxOf, matches, closest, contains, all, tag, computedOf, INTERACTIVE } = before;
+  const { get, attr, boxOf, matches, closest, contains, all, tag, computedOf, INTERACTIVE, OWN } = before;
   /** All that is in them belongs to one thing, or cannot be clicked. */
   const CLOSED = 'script,style,template,noscript,iframe,frame,embed,object';
   const ROWS = 'tr,li,[role=row],[role=listitem],[role=treeitem]';
   const LISTS = 'ul,ol,table,thead,tbody,[role=list],[role=table],[role=grid],[role=rowgroup],[role=tree]';
-  /** Within a row that can be clicked, these do something of their own. */
-  const OWN = `${INTERACTIVE},a,[onclick]`;
+  const MAX_ASKED = 20_000;
   /** What is higher is a panel. */
   const MAX_HEIGHT = innerHeight / 2;
 
@@ -26,7 +25,7 @@ export const clickable = (before: Elements) => {
     const within = all(box, OWN).filter((one) => boxOf(one).width > 0);
     const isOwn =
       within.length === 0 ? isNamed(box) : !within.some(standsForBox) && /\S/.test(before.textBesideControls(box));
-    return [...(isOwn ? [box] : []), ...within.filter((one) => !matches(one, INTERACTIVE) && isNamed(one))];
+    return [...(isOwn ? [box] : []), ...within.filter((one) => !matches(one, `${INTERACTIVE},label`) && isNamed(one))];
   };
   /** Without those that lie in another one, or in a control. */
   const rowsIn = (area: Element): Element[] => {
@@ -50,7 +49,8 @@ export const clickable = (before: Elements) => {
   const findParts = (): Element[] => {
     const body: Element | null = get(document, 'body');
     if (!body || computedOf(body).cursor === 'pointer') return []; // so the cursor says nothing
-    // Of thousands of elements, each is asked for its cursor alone: that takes 2 µs.
+    // Each is asked for its cursor alone, and only so many: that takes 2 µs.
+    let asked = 0;
     const closed = new Set(all(document, `${INTERACTIVE},label,${CLOSED}`));
     const rows = new Set(all(document, `:is(${ROWS})[tabindex="0"]`));
     const titled = new Set(all(document, '[title]'));
@@ -59,6 +59,7 @@ export const clickable = (before: Elements) => {
     for (const element of all(body, '*')) {
       if (passed && contains(passed, element)) continue;
       if (closed.has(element)) passed = element;
+      else if (++asked > MAX_ASKED) break;
       else if (getComputedStyle(element).cursor === 'pointer') {
         parts.push(...(isArea(element) ? rowsIn(element) : [element]).flatMap(partsOf));
         passed = element;

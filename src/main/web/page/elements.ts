@@ -108,6 +108,8 @@ export const elements = (config: PreludeConfig, flatten: (text: string) => strin
     ...ROLES.split(' ').map((role) => `[role="${role}"]`),
     PLAIN_OPTIONS,
   ].join();
+  /** Within a row that can be clicked, these do something of their own. */
+  const OWN = `${INTERACTIVE},label,a,[onclick]`;
   const roleOf = (element: Element) => {
     const [name, role, type] = [tag(element), roleAttr(element), inputType(element)];
     if (nativeTextEntry(element)) return 'textbox'; // no role renames a password field
@@ -154,16 +156,17 @@ export const elements = (config: PreludeConfig, flatten: (text: string) => strin
     const isHidden = display === 'none' || (visibility !== 'visible' && computedOf(root).visibility === 'visible');
     return isHidden || attr(element, 'aria-hidden') === 'true';
   };
-  const authoredReader = (isLeftOut: (element: Element) => boolean) =>
+  const authoredReader = (isLeftOut: (element: Element, root: Element) => boolean) =>
     reader((element, root) => {
-      if (!canBeAuthored(element) || (element !== root && isUnheard(element, root)) || isLeftOut(element)) return '';
+      if (!canBeAuthored(element) || (element !== root && isUnheard(element, root)) || isLeftOut(element, root))
+        return '';
       const words = attr(element, 'aria-label')?.trim() || (tag(element) === 'img' && attr(element, 'alt'));
       return words ? ` ${words} ` : tag(element) === 'br' ? ' ' : null;
     }, true);
   /** As a browser reads it to the blind. */
   const authoredText = authoredReader(() => false);
   /** Of a row that can be clicked, without the buttons in it. */
-  const textBesideControls = authoredReader((element) => matches(element, `${INTERACTIVE},label`));
+  const textBesideControls = authoredReader((element, root) => element !== root && matches(element, OWN));
 
   const referredText = (element: Element, read: Reader): string =>
     idsOf(element, 'aria-labelledby')
@@ -349,6 +352,7 @@ export const elements = (config: PreludeConfig, flatten: (text: string) => strin
     isEditingHost,
     isTextEntry,
     INTERACTIVE,
+    OWN,
     roleOf,
     canBeAuthored,
     authoredReader,

@@ -199,9 +199,8 @@ export const visibility = (before: Clickable) => {
     const controls = found.filter((element) => !(scenery.has(element) && isEditingHost(element)));
     const parts = before.clickableParts();
     if (parts.length === 0) return controls;
-    const isBefore = (one: Element, other: Element) =>
-      (one.compareDocumentPosition(other) & Node.DOCUMENT_POSITION_FOLLOWING) !== 0;
-    return [...controls, ...parts].sort((one, other) => (isBefore(one, other) ? -1 : 1));
+    const listed = new Set([...controls, ...parts]);
+    return all(document, '*').filter((element) => listed.has(element)); // comparing two of many siblings is slow
   };
 
   const describe = (element: Element, index: number) => ({
