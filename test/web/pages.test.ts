@@ -480,6 +480,25 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
     expect(await clickOn(0)).toMatchObject({ ok: true });
   });
 
+  test.each(['<li>Invoice <b>17</b> <button>Delete</button>', '<li style="cursor: pointer">Invoice <b>17</b>'])(
+    'nothing is clicked that shows another record by the time the cursor arrives: %s',
+    async (row) => {
+      const list = await it.list(
+        '/reused',
+        `<ul>${row}</ul><script>
+          onclick = () => (document.title = 'clicked');
+          onload = () => new MutationObserver((_, observer) => {
+            observer.disconnect();
+            document.querySelector('b').textContent = '18';
+          }).observe(document, { childList: true, subtree: true }); // the cursor comes first
+        </script>`,
+      );
+      const answer = await it.call('page_act', { stateToken: list.stateToken, index: 0, action: 'click' });
+      expect(answer.message).toContain('the click was not sent');
+      expect(await it.inPage('document.title')).toBe('');
+    },
+  );
+
   test('a clock or a counter elsewhere stops no step, and other numbers on the control itself do', async () => {
     const page = (clock: string, sum: number, films: string[]) =>
       `<button>Up for ${clock}</button><button onclick="document.title += 'paid'">Pay ${sum} now</button>

@@ -117,6 +117,7 @@ export const PASSING = new RegExp(
     String.raw`\d[\d.,]* ?(?:[kKMGT]i?[bB]|B(?=/s)|bytes)(?:/s)?\b`,
     String.raw`(?:\d+ ?[hm] ?)*\d+ ?(?:s|(?:sec(?:ond)?|min(?:ute)?|hour|segundo|minuto|hora)s?)\b`,
     String.raw`\d+ (?:of|de) \d+(?= \p{L}+s\b)`,
+    String.raw`(?<!\d[ ,T]+)\d+:\d\d:\d\d\b`, // but the time of a date
   ]
     .map((amount) => String.raw`\b${amount}`)
     .join('|'),
@@ -125,16 +126,25 @@ export const PASSING = new RegExp(
 /** A name that is cut ends with a digest of the whole, which leaves them out, too. */
 const steady = (text: string) => /…#\w+$/.exec(text)?.[0] ?? text.replace(PASSING, '');
 
-const saysTheSame = (position: number, before: Captions, now: Captions): boolean => {
-  const [was = '', is = ''] = [before, now].map((texts) => texts.find(({ index }) => index === position)?.text);
-  if (was === is) return true;
-  const kind = steady(is);
-  const isOnly = (own: string, texts: Captions) => texts.every(({ text }) => text === own || steady(text) !== kind);
-  return steady(was) === kind && isOnly(was, before) && isOnly(is, now);
+const uncounted = (text: string) => text.replace(/\d+/g, '');
+
+/** Whether a text is the same but for what `without` takes out, and no other one is. */
+const isOneKind = (was: string, is: string, [before, now]: [Captions, Captions], without: (text: string) => string) => {
+  const kind = without(is);
+  const isOnly = (own: string, texts: Captions) => texts.every(({ text }) => text === own || without(text) !== kind);
+  return without(was) === kind && isOnly(was, before) && isOnly(is, now);
 };
-/** Whether a control still is the one that the bot chose, by its name and the words beside it. */
+const saysTheSame = (position: number, texts: [Captions, Captions], kinds: ((text: string) => string)[]): boolean => {
+  const [was = '', is = ''] = texts.map((some) => some.find(({ index }) => index === position)?.text);
+  return was === is || kinds.some((kind) => isOneKind(was, is, texts, kind));
+};
+/**
+ * Whether a control still is the one that the bot chose, by its name and the words beside it. Where these words differ from
+ * row to row, as in a list of queues, the numbers among them only count something.
+ */
 export const isStillMeant = (position: number, { names, captions }: ElementWindow, page: Page): boolean =>
-  saysTheSame(position, names, namesOf(page)) && saysTheSame(position, captions, page.captions);
+  saysTheSame(position, [names, namesOf(page)], [steady]) &&
+  saysTheSame(position, [captions, page.captions], [steady, uncounted]);
 
 const digest = (value: object) => createHash('sha256').update(JSON.stringify(value)).digest('hex').slice(0, 24);
 

@@ -199,10 +199,12 @@ export const elements = (config: PreludeConfig, flatten: (text: string) => strin
     for (let at = 0; at < text.length; at++) hash = Math.imul(hash ^ text.charCodeAt(at), 16777619);
     return (hash >>> 0).toString(36);
   };
+  const passing = new RegExp(config.passing, 'gu');
+  const withoutPassing = (text: string) => text.replace(passing, '');
   /** A change behind the cut still changes the name, and with it the page's token, unless it comes by itself. */
   const clampName = (text: string): string => {
     if (text.length <= config.nameMax) return text;
-    const mark = `…#${fingerprint(text.replace(new RegExp(config.passing, 'gu'), ''))}`;
+    const mark = `…#${fingerprint(withoutPassing(text))}`;
     return text.slice(0, config.nameMax - mark.length).toWellFormed() + mark;
   };
   const { evuHands } = globalThis as { evuHands?: Hands };
@@ -362,6 +364,7 @@ export const elements = (config: PreludeConfig, flatten: (text: string) => strin
     neighbourText,
     ownerText,
     fingerprint,
+    withoutPassing,
     nameOf,
     plainNameOf,
     credentialSignals,

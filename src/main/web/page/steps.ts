@@ -32,10 +32,18 @@ export const steps = (page: Prelude): Steps => {
     return isNamed && [root, document].some((tree) => all(tree, FILE).length > 0) ? 'named' : null;
   };
 
+  const MAX_ROW = 400;
+  /** What a click there is about. Many a list shows another record in the same elements, once it is scrolled or sorted. */
+  const wordsOf = (element: Element) => {
+    const row = page.authoredText(page.closest(element, 'tr,li,[role=row],[role=listitem]'));
+    return page.withoutPassing(`${page.authoredText(element)} ${row.length > MAX_ROW ? '' : row}`);
+  };
+
   return {
     prepare: (index) =>
       on<{ x: number; y: number }>(index, 'no-element', (element) => {
         if (page.disabledOf(element)) return refuse('disabled');
+        Object.assign(globalThis, { __evuAimedAt: wordsOf(element) });
         if (element instanceof HTMLSelectElement) return refuse('list'); // it would open for nobody, or take what lies there
         const handle = page.handleOf(element);
         if (!handle) return refuse('invisible');
@@ -62,7 +70,10 @@ export const steps = (page: Prelude): Steps => {
       on<object>(index, 'no-element', (element) => {
         if (page.disabledOf(element)) return refuse('disabled');
         if (!page.visible(element)) return refuse('invisible');
-        return page.isHit(element, x, y) ? { ok: true } : refuse('moved');
+        const aimedAt: string | null = Reflect.get(globalThis, '__evuAimedAt');
+        Object.assign(globalThis, { __evuAimedAt: null }); // below the pointer, many a row shows more
+        const isSame = aimedAt === null || aimedAt === wordsOf(element);
+        return isSame && page.isHit(element, x, y) ? { ok: true } : refuse('moved');
       }),
 
     focus: (index, replace, until) =>
