@@ -6,9 +6,11 @@ export type Clickable = ReturnType<typeof clickable>;
 export const clickable = (before: Elements) => {
   const { get, attr, boxOf, matches, closest, contains, all, tag, computedOf, INTERACTIVE, OWN } = before;
   /** All that is in them belongs to one thing, or cannot be clicked. */
-  const CLOSED = 'script,style,template,noscript,iframe,frame,embed,object';
+  const CLOSED = `${INTERACTIVE},label,script,style,template,noscript,iframe,frame,embed,object`;
   const ROWS = 'tr,li,[role=row],[role=listitem],[role=treeitem]';
+  const REACHED_ROWS = `:is(${ROWS})[tabindex="0"]`;
   const LISTS = 'ul,ol,table,thead,tbody,[role=list],[role=table],[role=grid],[role=rowgroup],[role=tree]';
+  /** For its cursor, each takes 2 µs. */
   const MAX_ASKED = 20_000;
   /** What is higher is a panel. */
   const MAX_HEIGHT = innerHeight / 2;
@@ -46,33 +48,33 @@ export const clickable = (before: Elements) => {
     !/\S/.test(get(element, 'textContent') ?? '') &&
     isKept(element) &&
     !isKept(before.parentOf(element));
-  const findParts = (): Element[] => {
+  const elementsOf = function* (root: Document): Generator<Element> {
+    const walker = Document.prototype.createTreeWalker.call(document, root, NodeFilter.SHOW_ELEMENT);
+    for (let at = walker.nextNode(); at; at = walker.nextNode()) yield at as Element;
+  };
+  /** Tells of each element, asked in the order of the page, whether it is such a part. */
+  const partSeeker = () => {
     const body: Element | null = get(document, 'body');
-    if (!body || computedOf(body).cursor === 'pointer') return []; // so the cursor says nothing
-    // Each is asked for its cursor alone, and only so many: that takes 2 µs.
-    let asked = 0;
-    const closed = new Set(all(document, `${INTERACTIVE},label,${CLOSED}`));
-    const rows = new Set(all(document, `:is(${ROWS})[tabindex="0"]`));
-    const titled = new Set(all(document, '[title]'));
-    const parts: Element[] = [];
+    if (!body || computedOf(body).cursor === 'pointer') return () => false; // so the cursor says nothing
+    const parts = new Set<Element>();
+    const add = (boxes: Element[]) => boxes.flatMap(partsOf).forEach((part) => parts.add(part));
     let passed: Element | null = null;
-    for (const element of all(body, '*')) {
-      if (passed && contains(passed, element)) continue;
-      if (closed.has(element)) passed = element;
-      else if (++asked > MAX_ASKED) break;
-      else if (getComputedStyle(element).cursor === 'pointer') {
-        parts.push(...(isArea(element) ? rowsIn(element) : [element]).flatMap(partsOf));
-        passed = element;
-      } else if (rows.has(element) || (titled.has(element) && isIcon(element))) {
-        parts.push(...partsOf(element));
-        passed = element;
-      }
-    }
-    return parts;
+    let asked = 0;
+    return (element: Element): boolean => {
+      if (!contains(body, element) || (passed && contains(passed, element))) return parts.has(element);
+      const isClosed = matches(element, CLOSED);
+      if (!isClosed && ++asked > MAX_ASKED) return false;
+      const hasHand = !isClosed && getComputedStyle(element).cursor === 'pointer';
+      if (hasHand) add(isArea(element) ? rowsIn(element) : [element]);
+      else if (!isClosed && (matches(element, REACHED_ROWS) || isIcon(element))) add([element]);
+      else if (!isClosed) return false;
+      passed = element;
+      return parts.has(element);
+    };
   };
   let found: Element[] | undefined;
   /** Those beside the controls, in the order of the page. */
-  const clickableParts = () => (found ??= findParts());
+  const clickableParts = () => (found ??= elementsOf(document).filter(partSeeker()).toArray());
   const isPart = (element: Element) => !matches(element, INTERACTIVE);
   /** Whether a click there, within a row, is one on a button of that row. */
   const isOfAnother = (row: Element, hit: Element): boolean => {
@@ -80,5 +82,5 @@ export const clickable = (before: Elements) => {
     return pressed !== null && pressed !== row && contains(row, pressed);
   };
 
-  return { ...before, clickableParts, isOfAnother };
+  return { ...before, elementsOf, partSeeker, clickableParts, isOfAnother };
 };

@@ -15,7 +15,6 @@ export const scan = (
   const FRAMES = 'iframe,frame,embed,object';
   const found = page
     .candidateElements()
-    .values()
     .filter(page.visible)
     .take(max + 1)
     .toArray();

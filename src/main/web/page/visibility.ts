@@ -193,14 +193,13 @@ export const visibility = (before: Clickable) => {
     }
     return scenery;
   };
-  const candidateElements = (): Element[] => {
-    const found = all(document, INTERACTIVE);
-    const scenery = sceneryAmong(found.filter(isEditingHost));
-    const controls = found.filter((element) => !(scenery.has(element) && isEditingHost(element)));
-    const parts = before.clickableParts();
-    if (parts.length === 0) return controls;
-    const listed = new Set([...controls, ...parts]);
-    return all(document, '*').filter((element) => listed.has(element)); // comparing two of many siblings is slow
+  /** In the order of the page. Who needs only the first ones takes only those: a large page has thousands. */
+  const candidateElements = function* (): Generator<Element> {
+    const scenery = sceneryAmong(all(document, INTERACTIVE).filter(isEditingHost));
+    const isControl = (element: Element) =>
+      matches(element, INTERACTIVE) && !(scenery.has(element) && isEditingHost(element));
+    const isPart = before.partSeeker();
+    for (const element of before.elementsOf(document)) if (isPart(element) || isControl(element)) yield element;
   };
 
   const describe = (element: Element, index: number) => ({
