@@ -167,6 +167,8 @@ test("only a source of Figma's desktop app blames that app", async () => {
   fireEvent.click((await figma.findAllByRole('button', { name: 'Test connection' }))[0]!);
   await figma.findByText("Couldn't reach the API");
   fireEvent.click(figma.getAllByRole('radio', { name: 'Figma desktop app' })[0]!);
+  expect(figma.queryByRole('status')).toBeNull(); // what was tried is no longer what is set
+  fireEvent.click(figma.getAllByRole('button', { name: 'Test connection' })[0]!);
   await waitFor(() => expect(figma.getByRole('status').textContent).toContain("desktop app isn't running"));
 });
 

@@ -75,8 +75,11 @@ interface FigmaSourceRowProps {
 function FigmaSourceRow({ source, workspaceId, onPatch, onRemove }: FigmaSourceRowProps) {
   const t = useText();
   const { error, run } = useAction();
-  const save = (fields: Partial<FigmaSource>) => run(() => onPatch(fields));
   const [test, setTest] = useState<TestState<FigmaTestResult>>();
+  const save = (fields: Partial<FigmaSource>) => {
+    setTest(undefined); // it told of another token or mode
+    return run(() => onPatch(fields));
+  };
   return (
     <div className="connection">
       <div className="row">

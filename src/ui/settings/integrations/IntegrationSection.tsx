@@ -67,10 +67,11 @@ export function IntegrationSection<C extends Connection>({ provider }: { provide
     const now = useApp.getState().workspaces.find(({ id }) => id === workspaceId);
     return (now && provider.connections(now)) ?? [];
   };
+  const setTest = (id: string, state: TestState<IntegrationTestResult>) => setTests((all) => ({ ...all, [id]: state }));
   const test = (id: string) =>
     runIntegrationTest(
       () => provider.test(workspaceId, id),
-      (state) => setTests((all) => ({ ...all, [id]: state })),
+      (state) => setTest(id, state),
     );
   const add = (andTest: boolean) =>
     run(async () => {
@@ -81,11 +82,13 @@ export function IntegrationSection<C extends Connection>({ provider }: { provide
       });
       if (andTest) await test(id);
     });
-  const save = (id: string, fields: Partial<C>) =>
-    inSequence(async () => {
+  const save = (id: string, fields: Partial<C>) => {
+    setTest(id, undefined); // it told of another token or sign-in
+    return inSequence(async () => {
       const connection = stored().find((other) => other.id === id);
       if (connection) await provider.connect(workspaceId, { ...connection, ...fields });
     });
+  };
   const failure = <Problem>{error}</Problem>;
 
   return (
