@@ -305,7 +305,7 @@ export const boot = async ({ identity, desktop, mainWindow, stops, ownPath, env,
 
   const answerAll = answerWith({
     ...stateHandlers(state, getWindow),
-    ...settingsHandlers(state, (consent) => void telemetry.apply(consent)),
+    ...settingsHandlers(state, (consent) => void telemetry.apply(consent), usage.languageChosen),
     ...panes.handlers,
     ...context.handlers,
     ...skills.handlers,

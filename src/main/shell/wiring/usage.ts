@@ -30,6 +30,8 @@ export const wireUsage = ({ broadcast, mainWindow, evuSummary, openaiApiKey, lis
   return {
     readings: () => service.getSnapshot(),
     handlers: usageHandlers(service, evuSummary),
+    /** A reading says in the person's language why there are no numbers. */
+    languageChosen: () => void service.refreshAuto(),
     start: () => {
       service.start();
       mainWindow.on('returned', refreshIfStale);

@@ -6,11 +6,13 @@ import type { AppState } from '../index.ts';
 export const settingsHandlers = (
   state: Pick<AppState, 'getSettings' | 'settings'>,
   applyTelemetryConsent: (consent: TelemetryConsent) => void,
+  languageChosen: () => void,
 ): Handlers<ChannelsOf<'settings'>> => ({
   'settings:get': () => state.getSettings(),
   'settings:set': (patch) => {
     const settings = state.settings.updateSettings(patch);
     applyTelemetryConsent(settings.telemetryConsent);
+    if (patch.locale !== undefined) languageChosen();
     return settings;
   },
 });
