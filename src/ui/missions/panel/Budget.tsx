@@ -7,6 +7,7 @@ const NEAR_LIMIT = 85; // percent
 
 /** How much of the cap is spent. */
 export function BudgetBar({ used, cap }: { used: number; cap: number }) {
+  const t = useText();
   const share = Math.min(100, (used * 100) / cap);
   return (
     <div className="mt-2 grid gap-1">
@@ -16,7 +17,7 @@ export function BudgetBar({ used, cap }: { used: number; cap: number }) {
       >
         <i />
       </div>
-      <span className="num faint">{formatUsd(cap)} cap</span>
+      <span className="num faint">{t('missions.capOf', { amount: formatUsd(cap) })}</span>
     </div>
   );
 }

@@ -32,6 +32,7 @@ export const missions = {
   unheard: 'Waits for the maestro',
   budget: 'Budget cap',
   noCap: 'No cap',
+  capOf: '{{amount}} cap',
   delete: 'Delete',
   deleteConfirm: 'Confirm delete',
   deleteHint:

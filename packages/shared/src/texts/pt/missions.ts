@@ -35,6 +35,7 @@ export const missions: Translation<typeof en> = {
   unheard: 'Aguardando o maestro',
   budget: 'Teto de custo',
   noCap: 'Sem teto',
+  capOf: 'teto de {{amount}}',
   delete: 'Deletar',
   deleteConfirm: 'Confirmar exclusão',
   deleteHint:
