@@ -37,7 +37,7 @@ interface Attempt {
 
 /** The one socket to the relay: kept alive, and brought back whenever it is lost. */
 export class RelayConnection {
-  status: Pick<RemoteStatus, 'connection' | 'reason' | 'takenOver'> = { connection: 'offline' };
+  status: Pick<RemoteStatus, 'connection' | 'reason' | 'takenOver' | 'notConfigured'> = { connection: 'offline' };
   readonly #options: ConnectionOptions;
   #attempt: Attempt | null = null;
   #reconnect: NodeJS.Timeout | undefined;
@@ -88,7 +88,7 @@ export class RelayConnection {
       this.#attempt = null;
       const code = error instanceof RemoteError ? error.code : 'SERVER_UNREACHABLE';
       console.warn(`[remote] connect failed: ${code}`);
-      this.#set('error', (error as Error).message);
+      this.#set('error', (error as Error).message, code === NOT_CONFIGURED ? { notConfigured: true } : {});
       if (code !== NOT_CONFIGURED) this.#backOff();
     }
   }
@@ -180,7 +180,7 @@ export class RelayConnection {
   #onReplaced(): void {
     const now = Date.now();
     this.#isBlocked = this.#replacedAt !== null && now - this.#replacedAt <= LIMITS.desktopReplacedGiveUpWindowMs;
-    this.#set('error', this.#isBlocked ? BLOCKED : TAKEN_OVER, true);
+    this.#set('error', this.#isBlocked ? BLOCKED : TAKEN_OVER, { takenOver: true });
     if (this.#isBlocked) return;
     this.#replacedAt = now;
     this.#reconnectIn(LIMITS.desktopReplacedReconnectDelayMs);
@@ -204,9 +204,13 @@ export class RelayConnection {
     this.#reconnect = undefined;
   }
 
-  #set(connection: RemoteStatus['connection'], reason?: string, takenOver = false): void {
+  #set(
+    connection: RemoteStatus['connection'],
+    reason?: string,
+    cause: Pick<RemoteStatus, 'takenOver' | 'notConfigured'> = {},
+  ): void {
     if (connection === this.status.connection && reason === this.status.reason) return;
-    this.status = { connection, ...(reason !== undefined && { reason }), ...(takenOver && { takenOver }) };
+    this.status = { connection, ...(reason !== undefined && { reason }), ...cause };
     this.#options.onChanged();
   }
 }

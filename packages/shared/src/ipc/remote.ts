@@ -10,6 +10,7 @@ export const RemoteStatus = z.object({
   connection: RemoteConnection,
   reason: z.string().optional(), // readable, for "error"
   takenOver: z.boolean().optional(), // another computer is connected in place of this one
+  notConfigured: z.boolean().optional(), // this start has no relay's address, or no key to it
   allowPaneControl: z.boolean(),
 });
 export type RemoteStatus = z.infer<typeof RemoteStatus>;

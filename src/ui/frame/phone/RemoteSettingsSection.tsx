@@ -3,7 +3,7 @@ import { Smartphone, Trash2 } from 'lucide-react';
 import { useState } from 'react';
 import { Badge, Button, parseBrowserError, Problem, Row, Section, Switch } from '../../kit/index.ts';
 import { useText } from '../../texts.ts';
-import { CONNECTION_ACCENT, remoteErrorI18nKey, useRemote } from './remote.ts';
+import { causeOf, CONNECTION_ACCENT, remoteErrorI18nKey, useRemote } from './remote.ts';
 
 /** The section of the settings about paired phones. */
 export function RemoteSettingsSection() {
@@ -18,8 +18,10 @@ export function RemoteSettingsSection() {
   );
 }
 
-function Link({ status: { connection, allowPaneControl } }: { status: RemoteStatus }) {
+function Link({ status }: { status: RemoteStatus }) {
   const t = useText();
+  const { connection, allowPaneControl } = status;
+  const cause = causeOf(status);
   const devices = useRemote((state) => state.devices);
   const [switching, setSwitching] = useState(false);
   const [askedFor, setAskedFor] = useState<string | null>(null); // the phone whose revocation waits for a yes
@@ -53,7 +55,7 @@ function Link({ status: { connection, allowPaneControl } }: { status: RemoteStat
   const allowLabel = t('syncMobile.settings.allowPaneControl');
   return (
     <Section title={t('syncMobile.settings.title')} hint={t('syncMobile.settings.hint')}>
-      <Row label={t('syncMobile.settings.status')}>
+      <Row label={t('syncMobile.settings.status')} hint={cause && t(remoteErrorI18nKey(cause))}>
         <Badge accent={CONNECTION_ACCENT[connection]}>{t(`syncMobile.connection.${connection}`)}</Badge>
       </Row>
       <div className="toggle-row">

@@ -136,6 +136,8 @@ test('while the connection is in error nothing starts, and what is open comes ba
   screen.getByText("Can't reach the server");
   bridge.change({ status: { ...status, connection: 'error', takenOver: true } });
   screen.getByText('Another computer took over');
+  bridge.change({ status: { ...status, connection: 'error', notConfigured: true } });
+  screen.getByText('Halvek Remote unavailable');
   expect(bridge.inputs('remote:pairing:start')).toEqual([]);
   bridge.change({ status, pairing });
   screen.getByText('482 913');

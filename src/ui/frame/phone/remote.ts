@@ -60,6 +60,12 @@ export const CONNECTION_ACCENT: Readonly<Record<RemoteConnection, string>> = {
   error: 'var(--color-error)',
 };
 
+/** Why the link is in error, where trying again later would not mend it. */
+export const causeOf = (status: RemoteStatus | null): string | null => {
+  if (status?.takenOver) return 'TAKEN_OVER';
+  return status?.notConfigured ? 'REMOTE_NOT_CONFIGURED' : null;
+};
+
 /** What a failure says to the person; the link's own words are for the log. */
 export const remoteErrorI18nKey = (code: string) => {
   switch (code) {

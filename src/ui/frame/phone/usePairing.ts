@@ -2,7 +2,7 @@ import { useCallback, useEffect, useRef, useState } from 'react';
 import { type BridgeError, parseBrowserError } from '../../kit/index.ts';
 import { currentText } from '../../texts.ts';
 import { isNewEvent, pairingState } from './pairing.ts';
-import { useRemote } from './remote.ts';
+import { causeOf, useRemote } from './remote.ts';
 
 export const SUCCESS_AUTOCLOSE_MS = 3000;
 
@@ -77,6 +77,7 @@ export const usePairing = () => {
     claimed,
     starting,
   });
-  const reason = failure ?? (status?.takenOver ? { code: 'TAKEN_OVER' } : null);
+  const cause = causeOf(status);
+  const reason = failure ?? (cause === null ? null : { code: cause });
   return { state, pairing, pairedWith, failure: reason, starting, start };
 };
