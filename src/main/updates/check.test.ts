@@ -104,7 +104,7 @@ test('failures are logged once, and what changes is pushed with the state of the
 test('without an address nothing is asked', async () => {
   const updates = new UpdateCheckService({ currentVersion: '1.4.0', manifestUrl: null });
   updates.start();
-  expect((await updates.check()).state).toBe('unknown');
+  expect(await updates.check()).toMatchObject({ state: 'unknown', notConfigured: true });
 });
 
 test('the site that tells of new versions also has the pages about them, unless another is named', () => {

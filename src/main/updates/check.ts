@@ -75,7 +75,9 @@ export class UpdateCheckService {
   }
 
   #unknown(): UpdateStatus {
-    return { state: 'unknown', currentVersion: this.#options.currentVersion, checkedAt: this.#time() };
+    const { currentVersion, manifestUrl } = this.#options;
+    const status: UpdateStatus = { state: 'unknown', currentVersion, checkedAt: this.#time() };
+    return manifestUrl ? status : { ...status, notConfigured: true };
   }
 
   #time(): string {

@@ -51,6 +51,7 @@ export const UpdateStatus = z.object({
   releasedAt: z.iso.datetime({ offset: true }).optional(),
   notes: z.string().optional(),
   checkedAt: z.iso.datetime({ offset: true }),
+  notConfigured: z.boolean().optional(), // there is nobody to ask
   install: UpdateInstall.optional(),
 });
 export type UpdateStatus = z.infer<typeof UpdateStatus>;

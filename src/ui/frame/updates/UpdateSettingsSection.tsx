@@ -40,14 +40,17 @@ export function UpdateSettingsSection() {
   const install = status?.install;
   const detail = detailOf(status, t);
   const { busy, confirmOpen, liveWork, startDownload, requestInstall, confirmInstall, cancelConfirm } = actions;
+  const canAsk = !status?.notConfigured;
   const checkedAt =
-    status && new Date(status.checkedAt).toLocaleString(t.locale, { dateStyle: 'medium', timeStyle: 'short' });
+    status &&
+    canAsk &&
+    new Date(status.checkedAt).toLocaleString(t.locale, { dateStyle: 'medium', timeStyle: 'short' });
   return (
-    <Section title={t('update.settings.title')} hint={t('update.settings.hint')}>
+    <Section title={t('update.settings.title')} hint={canAsk && t('update.settings.hint')}>
       <Row label={t('update.settings.currentVersion')}>
         <span className="num ink">{status?.currentVersion ?? '—'}</span>
       </Row>
-      <Row label={t('update.settings.lastCheck')}>{checkedAt ?? t('update.settings.never')}</Row>
+      <Row label={t('update.settings.lastCheck')}>{checkedAt || t('update.settings.never')}</Row>
       <Row label={t('update.settings.status')}>
         <div className="grid gap-1" role="status">
           <p className="ink">{statusLine(status, failed, t)}</p>
@@ -61,7 +64,7 @@ export function UpdateSettingsSection() {
       <div className="row wrap">
         <Button
           variant="outline"
-          disabled={checking || view === 'downloading' || view === 'installing'}
+          disabled={!canAsk || checking || view === 'downloading' || view === 'installing'}
           onClick={check}
         >
           <RefreshCw className={`icon ${checking ? 'animate-spin' : ''}`} />
@@ -101,6 +104,7 @@ export function UpdateSettingsSection() {
 }
 
 const statusLine = (status: UpdateStatus | null, failed: boolean, t: Lookup): string => {
+  if (status?.notConfigured) return t('update.settings.notConfigured');
   if (failed || status?.state === 'unknown') return t('update.settings.unknown');
   if (!status) return t('update.settings.checking');
   const view = updateView(status);

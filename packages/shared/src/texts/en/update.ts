@@ -60,6 +60,8 @@ export const update = {
     checking: 'Checking…',
     upToDate: 'Halvek Evu is up to date',
     unknown: "Couldn't check for updates right now",
+    notConfigured:
+      'This copy has no address to ask for new versions. Start the app with one in EVU_UPDATE_MANIFEST_URL.',
     unsupported: {
       devBuild: "In-app updates aren't available in development builds — download the installer from the website.",
       unsignedMac: 'In-app updates need a code-signed build on macOS — download the installer from the website.',

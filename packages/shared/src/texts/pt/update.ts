@@ -63,6 +63,8 @@ export const update: Translation<typeof en> = {
     checking: 'Verificando…',
     upToDate: 'O Halvek Evu está atualizado',
     unknown: 'Não foi possível verificar atualizações agora',
+    notConfigured:
+      'Esta cópia não tem um endereço onde procurar novas versões. Inicie o app com um em EVU_UPDATE_MANIFEST_URL.',
     unsupported: {
       devBuild:
         'Atualização dentro do app não está disponível em builds de desenvolvimento — baixe o instalador no site.',
