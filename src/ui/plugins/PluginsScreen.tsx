@@ -77,7 +77,13 @@ export function PluginsScreen() {
       <Problem>{error}</Problem>
       {tab === 'catalog' ? (
         <>
-          {catalog.length === 0 && <Centered icon={<Puzzle className="icon" />} title={t('plugins.catalogEmpty')} />}
+          {catalog.length === 0 && (
+            <Centered
+              icon={<Puzzle className="icon" />}
+              title={t('plugins.catalogEmpty')}
+              hint={t('plugins.catalogEmptyHint')}
+            />
+          )}
           <ExtensionTiles>
             {catalog.map((entry) => (
               <CatalogTile

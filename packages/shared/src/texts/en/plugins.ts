@@ -4,6 +4,7 @@ export const plugins = {
   tabCatalog: 'Catalog',
   tabInstalled: 'Installed',
   catalogEmpty: 'The catalog is empty.',
+  catalogEmptyHint: 'Plugins from elsewhere are imported under Installed.',
   install: 'Install',
   installing: 'Installing…',
   installed: 'Installed',

@@ -7,6 +7,7 @@ export const plugins: Translation<typeof en> = {
   tabCatalog: 'Catálogo',
   tabInstalled: 'Instalados',
   catalogEmpty: 'O catálogo está vazio.',
+  catalogEmptyHint: 'Plugins de outras fontes são importados em Instalados.',
   install: 'Instalar',
   installing: 'Instalando…',
   installed: 'Instalado',
