@@ -11,6 +11,7 @@ import { contextTone, folderName } from './paneFacts.ts';
 
 export function PaneFooter({ pane }: { pane: Pane }) {
   const t = useText();
+  const isAgent = pane.adapter !== 'shell' && pane.adapter !== 'browser';
   return (
     <footer className="pane-foot">
       <span className="cut pane-model" title={pane.model}>
@@ -24,12 +25,12 @@ export function PaneFooter({ pane }: { pane: Pane }) {
       </span>
       <Context pane={pane} />
       <span className="grow" />
-      {pane.bypassPermissions && pane.adapter !== 'shell' && (
+      {isAgent && pane.bypassPermissions && (
         <span className="only-widest">
           <span className="accent">▸▸</span> {t('pane.bypass')}
         </span>
       )}
-      <EffortControl pane={pane} />
+      {pane.adapter !== 'browser' && <EffortControl pane={pane} />}
     </footer>
   );
 }
