@@ -168,7 +168,9 @@ function WebAccountBand({ accountId }: { accountId: string }) {
     <div className="browser-notice" role="note">
       <ShieldCheck className="icon" />
       <span className="cut">
-        {account ? `${title} · ${t('webSessions.pane.hint')}` : t('webSessions.pane.accountGone')}
+        {account
+          ? `${title} · ${t('webSessions.pane.hint')}${account.status === 'active' ? '' : ` ${t('webSessions.pane.next')}`}`
+          : t('webSessions.pane.accountGone')}
       </span>
     </div>
   );

@@ -144,6 +144,7 @@ export const webSessions = {
   pane: {
     title: '{{label}} — signed in as you',
     hint: 'This is a real browser, in its own window.',
+    next: "Sign in there, then press “I'm logged in” under Web accounts.",
     accountGone: 'This account was removed. Close this browser.',
   },
   botRefusal: {

@@ -148,6 +148,7 @@ export const webSessions: Translation<typeof en> = {
   pane: {
     title: '{{label}} — logado como você',
     hint: 'Este é um navegador de verdade, em janela própria.',
+    next: 'Faça login nela e clique em “Já entrei” em Contas web.',
     accountGone: 'Esta conta foi removida. Feche este navegador.',
   },
   botRefusal: {
