@@ -3,6 +3,7 @@ import type { Lookup } from './texts.ts';
 
 const USES = [
   ['thread', /^bot_(?:conversation|file)_read$/],
+  ['skill', /^bot_skill_/],
   ['bots', /^bot_/],
   ['search', /^(?:google_)?web_?(?:search|fetch)$/i],
   ['site', /^web_/],

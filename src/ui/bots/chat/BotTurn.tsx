@@ -35,7 +35,8 @@ function BotTurnView({ turn: { runId, blocks, running }, bot, stuck }: BotTurnPr
   const texts = blocks.filter((block) => block.kind === 'text');
   const logins = blocks.flatMap((block) => (block.kind === 'login' ? block.request : []));
   const anyLive = hops.some(isLive);
-  const waitingOnHuman = logins.some(({ status }) => !isWebLoginTerminal(status));
+  const open = logins.filter(({ status }) => !isWebLoginTerminal(status));
+  const waitingOnHuman = open.length > 0;
   const startedAt = (texts[0]?.message ?? logins[0] ?? hops[0])?.createdAt;
 
   const finalStarted = blocks
@@ -83,6 +84,7 @@ function BotTurnView({ turn: { runId, blocks, running }, bot, stuck }: BotTurnPr
           phase={thinkingPhase({
             hops: awaited ? [awaited, ...hops] : hops,
             waitingOnHuman: waitingOnHuman || isPeerHeldUp,
+            isSignedIn: waitingOnHuman && open.every(({ kind }) => kind === 'approval'),
             streamingText,
             activity,
           })}

@@ -33,7 +33,7 @@ export function ThinkingIndicator({ phase: told, startedAt }: { phase: ThinkingP
     if (phase.kind !== 'retrying' || retryAt === null) return said;
     return t('bots.thinking.retryingIn', { seconds: Math.ceil((retryAt - now) / 1000) });
   };
-  const isYours = phase.kind === 'login' || phase.kind === 'approval';
+  const isYours = ['login', 'access', 'approval'].includes(phase.kind);
   return (
     <p className="thinking">
       <span className={`${isYours ? 'warn' : 'accent'} mono w-3 text-center`} aria-hidden>

@@ -193,7 +193,7 @@ export const toNodes = (blocks: readonly TurnBlock[]): TraceNode[] => {
 };
 
 export type ThinkingPhase =
-  | { kind: 'login' | 'writing' | 'thinking' | 'queued' }
+  | { kind: 'login' | 'access' | 'writing' | 'thinking' | 'queued' }
   | { kind: 'approval' | 'waiting'; botId: string }
   | { kind: 'tool'; tool: string }
   | { kind: 'retrying'; at: number | null };
@@ -201,10 +201,12 @@ export type ThinkingPhase =
 export const thinkingPhase = (turn: {
   hops: readonly BotDelegation[];
   waitingOnHuman: boolean;
+  /** They are signed in: the bot only lacks their permission. */
+  isSignedIn?: boolean;
   streamingText: boolean;
   activity: Activity | undefined;
 }): ThinkingPhase => {
-  if (turn.waitingOnHuman) return { kind: 'login' };
+  if (turn.waitingOnHuman) return { kind: turn.isSignedIn ? 'access' : 'login' };
   const asking = turn.hops.find(({ status }) => status === 'awaiting_approval');
   if (asking) return { kind: 'approval', botId: asking.toBotId };
   // One that has asked back waits for this bot.

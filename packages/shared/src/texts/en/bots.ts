@@ -437,6 +437,7 @@ export const bots = {
     tool: 'Using {{tool}}…',
     using: {
       thread: 'Looking back in the conversation…',
+      skill: 'Using what you taught it…',
       bots: 'Working with other bots…',
       site: 'Using a website…',
       search: 'Searching the web…',
@@ -449,6 +450,7 @@ export const bots = {
     waiting: 'Waiting for {{name}}…',
     approval: 'Waiting for your OK to ask {{name}}',
     login: 'Waiting for you to sign in',
+    access: 'Waiting for your OK',
     queued: 'Waiting until an earlier answer is done…',
     writing: 'Writing…',
     elapsed: '{{seconds}}s',

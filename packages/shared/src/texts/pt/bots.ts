@@ -441,6 +441,7 @@ export const bots: Translation<typeof en> = {
     tool: 'Usando {{tool}}…',
     using: {
       thread: 'Relendo a conversa…',
+      skill: 'Usando o que você ensinou…',
       bots: 'Trabalhando com outros bots…',
       site: 'Usando um site…',
       search: 'Pesquisando na web…',
@@ -451,6 +452,7 @@ export const bots: Translation<typeof en> = {
     waiting: 'Aguardando {{name}}…',
     approval: 'Aguardando seu OK para consultar {{name}}',
     login: 'Aguardando você fazer login',
+    access: 'Aguardando seu OK',
     queued: 'Esperando uma resposta anterior terminar…',
     writing: 'Escrevendo…',
     elapsed: '{{seconds}}s',
