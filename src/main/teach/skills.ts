@@ -12,6 +12,7 @@ import type { SkillStore } from '../skills/store.ts';
 import type { AppState } from '../state/index.ts';
 import { renderSkillMarkdown } from './draft/markdown.ts';
 import { applyDraftPatch } from './draft/patch.ts';
+import { fixedPresses } from './draft/phrases.ts';
 import { invalid, notFound } from './errors.ts';
 import { say } from './texts.ts';
 
@@ -19,7 +20,13 @@ import { say } from './texts.ts';
 export const taughtSkills = (state: Pick<AppState, 'bots'>, store: SkillStore) => {
   const botsWith = (skillId: string) => state.bots.listBots().filter(({ tools }) => tools.skills.includes(skillId));
   const summaryOf = (id: string, file: TaughtSkillFile) =>
-    TaughtSkillSummary.parse({ ...file, id, stepCount: file.steps.length, botIds: botsWith(id).map((bot) => bot.id) });
+    TaughtSkillSummary.parse({
+      ...file,
+      id,
+      stepCount: file.steps.length,
+      presses: fixedPresses(file.steps),
+      botIds: botsWith(id).map((bot) => bot.id),
+    });
   const summariesOf = async (ids: readonly string[]) => {
     const files = await Promise.all(ids.map((id) => store.readTaught(id)));
     return files.flatMap((file, at) => (file ? summaryOf(ids[at]!, file) : []));

@@ -35,6 +35,7 @@ export const skillSummary = (id: string, more: Partial<TaughtSkillSummary> = {})
   ...skillFile([]),
   id,
   stepCount: 0,
+  presses: '',
   botIds: [],
   ...more,
 });

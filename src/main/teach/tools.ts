@@ -64,7 +64,7 @@ const nextOf = (
     return `Step ${at} met a refusal, which the block quotes. ${advice} Go on with the remaining steps only once you know whether step ${at} was done: if it was, leave it out.`;
   switch (reason) {
     case null:
-      return `All steps ran${passedOver.length > 0 ? `, but for step ${passedOver.join(', ')}: a press in a frame, such as a cookie notice, that the page does not show this time` : ''}. That does not tell whether the site took them: it may have refused a form, or ask something first. So read the page with web_page_read (account "${accountId}") and compare it with the success check before you say that the task is done. Do not run the skill again before you know.`;
+      return `All steps ran${passedOver.length > 0 ? `, but for step ${passedOver.join(', ')}: a press in a frame, such as a cookie notice, that the page does not show this time` : ''}. That does not tell whether the site took them: it may have refused a form, or ask something first. So read the page that shows the result with web_page_read (account "${accountId}", and its url) and compare it with the success check before you say that the task is done. Do not run the skill again before you know.`;
     case 'redacted':
       return `Step ${at} is the recorded sign-in and its form is on the page: the account is signed out. The person must sign in (web_login_request for account "${accountId}") — a skill never types a secret. Wait for it, then continue from the step after the sign-in with web_page_elements / web_page_act; the remaining steps are listed.`;
     case 'destructive':
@@ -181,7 +181,7 @@ export const teachTools = (host: {
       name: 'bot_skill_run',
       title: 'Run a taught skill',
       description:
-        'Runs a skill from bot_skill_list on its web account, step by step, as you: every click and keystroke goes through the same checks as web_page_act (your grant on the account, its "bots may act" switch, signed in, same site). Pass every required parameter. Returns status "done" when all steps ran (look at the page to see whether the site took them), or "handoff" with the step it stopped at, why, and the remaining steps for you to finish with web_page_elements / web_page_act. A skill sends or confirms only what the user allowed it to, never deletes or pays, never types a password, and erases no text that the user did not show it: those steps are handed back to you.',
+        'Runs a skill from bot_skill_list on its web account, step by step, as you: every click and keystroke goes through the same checks as web_page_act (your grant on the account, its "bots may act" switch, signed in, same site). Pass every required parameter. ONLY THE PARAMETERS VARY: what the list names under "always presses" is the same each time, also the record that the user opened while teaching. So if your task names a record, such as a customer, and neither a parameter nor that list does, do not run the skill: do its steps yourself with web_page_elements / web_page_act. Returns status "done" when all steps ran (look at the page to see whether the site took them), or "handoff" with the step it stopped at, why, and the remaining steps for you to finish with web_page_elements / web_page_act. A skill sends or confirms only what the user allowed it to, never deletes or pays, never types a password, and erases no text that the user did not show it: those steps are handed back to you.',
       input: z.object({
         skillId: text(1, 80).describe('A skillId from bot_skill_list'),
         params: z

@@ -41,6 +41,7 @@ const aSkill = (name: string, botIds: string[]): TaughtSkill => ({
   accountId: 'forum',
   site: SITE,
   stepCount: sampleDraft.steps.length,
+  presses: '',
   recordedAt: Date.now(),
   updatedAt: Date.now(),
   botIds,

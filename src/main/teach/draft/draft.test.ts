@@ -4,11 +4,13 @@ import { delimiter, join } from 'node:path';
 import type { TeachSkillDraftInput } from '@halvek/shared/domain/teach/skill';
 import { describe, expect, onTestFinished, test } from 'vitest';
 import { parseFrontMatter } from '../../skills/frontMatter.ts';
+import { TYPED_VALUE_MARK } from '../page/echoKit.ts';
 import { click, skillFile, typing } from '../testSkills.ts';
 import { compileDraft, type TeachModel } from './compile.ts';
 import { renderSkillMarkdown } from './markdown.ts';
 import { claudeCliModel } from './model.ts';
 import { applyDraftPatch } from './patch.ts';
+import { fixedPresses } from './phrases.ts';
 
 const { signal } = new AbortController();
 const file = skillFile([
@@ -20,6 +22,17 @@ const file = skillFile([
 const compile = (model: TeachModel | null, steps = file.steps) =>
   compileDraft({ description: 'Add a note', site: file.site, params: file.params, steps }, model, signal);
 const template = await compile(null);
+
+test('a bot hears which record a skill always opens, but not of one that a parameter finds', () => {
+  const open = (name: string, around: string) => click('', { target: { role: 'link', name, around } });
+  const { steps } = skillFile([
+    open('Edit', '1x'),
+    typing('Phone', 'phone'),
+    open(TYPED_VALUE_MARK, ''),
+    click('Save'),
+  ]);
+  expect(fixedPresses(steps)).toBe('«Edit» (of several: the one that the user pressed), «Save»');
+});
 
 describe('compiling', () => {
   test('the template words every step and parameter', () => {

@@ -4,6 +4,7 @@ import type { TeachSkillStep } from '@halvek/shared/domain/teach/skill';
 import type { TeachStep, TeachTarget } from '@halvek/shared/domain/teach/step';
 import type { WebElementRole } from '@halvek/shared/domain/web/page';
 import { sanitizeOneLine } from '@halvek/shared/values';
+import { TYPED_VALUE_MARK } from '../page/echoKit.ts';
 
 const ROLE_WORD: Record<WebElementRole, string> = {
   link: 'link',
@@ -23,6 +24,16 @@ export const targetPhrase = (target: TeachTarget | null): string => {
   const isNumbered = ordinal > 0 && (name || !(label || nearby)); // by its place among those of its name
   const which = month ? ` of ${month}` : isNumbered ? ` (#${ordinal + 1} with that name)` : '';
   return `the ${ROLE_WORD[role]} «${name || label || nearby || NO_NAME}»${which}`;
+};
+
+/** What a skill presses in each run, whatever its parameters are: also the record that the person opened. */
+export const fixedPresses = (steps: readonly TeachStep[]): string => {
+  const presses = steps.flatMap(({ kind, target }) =>
+    kind === 'click' && target && !target.name.includes(TYPED_VALUE_MARK)
+      ? `«${target.name || target.label || target.nearby || NO_NAME}»${target.around ? ' (of several: the one that the user pressed)' : ''}`
+      : [],
+  );
+  return sanitizeOneLine([...new Set(presses)].join(', '), 1000);
 };
 
 /** A box is known to people by its label rather than its name. */

@@ -8,9 +8,10 @@ const MAX_QUOTED = 12_000;
 export const quoteUntrusted = (lines: readonly string[]): string =>
   fence(TAUGHT_SKILL_FENCE, peerText(lines.join('\n'), MAX_QUOTED));
 
-export const skillLines = ({ id, name, description, whenToUse, params }: TaughtSkillSummary): string[] => [
+export const skillLines = ({ id, name, description, whenToUse, params, presses }: TaughtSkillSummary): string[] => [
   `skillId ${id}: ${name}`,
   `  does: ${description}`,
   `  use when: ${whenToUse}`,
   ...params.map((param) => `  param ${param.name}${param.required ? ' (required)' : ''}: ${param.description}`),
+  ...(presses ? [`  always presses: ${presses}`] : []),
 ];

@@ -14,6 +14,9 @@ export const isSecret = ({ value, target }: TeachStep): boolean =>
 export const isFramed = ({ frame, kind, target }: TeachStep): boolean =>
   frame !== undefined || (kind === 'type' && target === null);
 
+/** The page told it from others of its name. */
+const isOneOfSeveral = ({ target }: TeachStep) => Boolean(target?.around) && target?.around !== '?';
+
 /** How a bot will treat the step. */
 export const stepHints = (step: TeachStep) => {
   const isAllowed = asksTeachPermission(step) && step.confirmAllowed;
@@ -29,6 +32,7 @@ export const stepHints = (step: TeachStep) => {
       isIrreversible && step.kind !== 'type' && 'destructive',
       isUnlisted(step) && 'unlisted',
       !isUnlisted(step) && !isFramed(step) && step.target?.around === '?' && 'namesakes',
+      step.kind === 'click' && isOneOfSeveral(step) && 'sameOne',
       isTeachSendStep(step) && !isAllowed && !isUnlisted(step) && 'confirm',
     ] as const
   ).filter((hint) => hint !== false);

@@ -80,6 +80,7 @@ export const TaughtSkillSummary = z.object({
   site: z.string(),
   params: z.array(TeachParam),
   stepCount: count(),
+  presses: z.string(), // the same in each run, whatever the parameters are
   compiledBy: TeachCompiledBy,
   recordedAt: epochMs().int(),
   updatedAt: epochMs().int(),

@@ -122,6 +122,10 @@ export const teach = {
       label: 'handed to the bot',
       tip: 'The page has several of these, and nothing on it tells which one you mean. The skill stops here each time. Teach it on a page that shows only this one, such as that of its record.',
     },
+    sameOne: {
+      label: 'always this one',
+      tip: 'The page has several of these. The skill always presses the one that you pressed, whoever a bot is asked about. To let bots choose, record it again and search for the name first.',
+    },
     destructive: {
       label: 'asks first: {{term}}',
       tip: 'This looks irreversible. A skill stops here and hands over. Only a plain “Confirm” can be allowed below.',

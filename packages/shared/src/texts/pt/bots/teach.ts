@@ -125,6 +125,10 @@ export const teach: Translation<typeof en> = {
       label: 'passado ao bot',
       tip: 'A página tem vários destes, e nada nela diz qual deles você quer. A skill para aqui todas as vezes. Ensine em uma página que mostre só este, como a do próprio registro.',
     },
+    sameOne: {
+      label: 'sempre este',
+      tip: 'A página tem vários destes. A skill sempre clica no que você clicou, seja quem for que você peça ao bot. Para o bot poder escolher, grave de novo e pesquise o nome primeiro.',
+    },
     destructive: {
       label: 'pergunta antes: {{term}}',
       tip: 'Isto parece irreversível. A skill para aqui e passa a vez. Só um simples “Confirmar” pode ser permitido logo abaixo.',
