@@ -45,7 +45,7 @@ export function ConnectedLoginCard({ requestId, isNext }: { requestId: string; i
         <b className="cut ink font-medium" title={words.name}>
           {isSettled ? words.name : title}
         </b>
-        <StatusBadge status={STATUS_WORD[status]} />
+        {status !== 'confirmed' && <StatusBadge status={STATUS_WORD[status]} />}
         <span className="dim flex-1">
           {isTakenBack && `${words.label} · `}
           {status !== 'pending' &&
