@@ -76,7 +76,8 @@ export const harness = {
   timeline: {
     title: 'Runs',
     empty: 'No runs recorded yet.',
-    growth: '{{count}} facts learned',
+    growth_one: '{{count}} fact learned',
+    growth_other: '{{count}} facts learned',
     counts: 'Changes in this run',
     injected_one: '{{count}} fact sent',
     injected_other: '{{count}} facts sent',

@@ -79,7 +79,8 @@ export const harness: Translation<typeof en> = {
   timeline: {
     title: 'Execuções',
     empty: 'Nenhuma execução registrada ainda.',
-    growth: '{{count}} fatos aprendidos',
+    growth_one: '{{count}} fato aprendido',
+    growth_other: '{{count}} fatos aprendidos',
     counts: 'Mudanças nesta execução',
     injected_one: '{{count}} fato enviado',
     injected_other: '{{count}} fatos enviados',
