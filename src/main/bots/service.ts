@@ -221,6 +221,7 @@ export class BotService {
     const emptied = threads();
     this.#endSignIns((request) => emptied.includes(request.conversationId));
     const result = removeRecords();
+    state.web.removeWebLoginRequests(emptied);
     for (const id of emptied) this.uploads.forget(id);
     void runtime.release(botId, conversationId);
     await files.purge({ kind: 'bot', ...scope });

@@ -212,7 +212,7 @@ test('clearing a thread stops its run and its peer, and no CLI remembers it', as
   expect(ada.sessions().map(({ cli }) => cli.isAlive)).toEqual([false, false, true]);
 });
 
-test('Stop, and the end of a thread, take back the sign-ins that were asked for; the end of the app does not', async () => {
+test('Stop takes back the sign-ins that were asked for, a cleared chat keeps none, and the end of the app all', async () => {
   const { hire, service, state } = testBots();
   const ada = hire('Ada');
   const site = (n: number) =>
@@ -224,13 +224,13 @@ test('Stop, and the end of a thread, take back the sign-ins that were asked for;
   const stopped = ask(1, first.runId);
   service.cancel(first.runId);
   await service.runEnding(first.runId);
-  const cleared = ask(2, first.runId);
+  // The person has not said no.
+  expect(state.web.getWebLoginRequest(stopped)).toMatchObject({ status: 'canceled', resolvedBy: 'system' });
+  ask(2, first.runId);
   await service.emptyConversation(ada.conversationId, () => state.bots.clearBotConversation(ada.conversationId));
   const open = ask(3, (await ada.begin()).runId);
   await service.shutdown();
-  const takenBack = { status: 'canceled', resolvedBy: 'system' }; // the person has not said no
-  const requests = [stopped, cleared, open].map((id) => state.web.getWebLoginRequest(id));
-  expect(requests).toMatchObject([takenBack, takenBack, { status: 'pending' }]);
+  expect(state.web.listWebLoginRequests()).toMatchObject([{ id: open, status: 'pending' }]);
 });
 
 test.each([

@@ -78,6 +78,8 @@ export interface WebLoginRequests {
       resolvedBy?: WebLoginResolver;
     },
   ): WebLoginRequest;
+  /** They are cards of these chats, and go with them. */
+  removeWebLoginRequests(conversationIds: readonly string[]): void;
   /** After a start: the windows and bots that waited are gone. The bots hear of it. Gives back how many did. */
   expireOpenWebLoginRequests(): number;
   pushWebLoginRequests(): void;

@@ -68,6 +68,13 @@ export const webLoginRequests = ({ state, store, now }: StateContext<'web'>): We
       return request;
     },
 
+    removeWebLoginRequests(conversationIds) {
+      const kept = snapshot.webLoginRequests.filter(({ conversationId }) => !conversationIds.includes(conversationId));
+      if (kept.length === snapshot.webLoginRequests.length) return;
+      snapshot.webLoginRequests = kept;
+      state.web.pushWebLoginRequests();
+    },
+
     expireOpenWebLoginRequests() {
       const open = snapshot.webLoginRequests.filter(({ status }) => !isWebLoginTerminal(status));
       if (open.length === 0) return 0;
