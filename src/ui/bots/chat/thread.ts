@@ -215,6 +215,7 @@ export const thinkingPhase = (turn: {
   const { tool, retryAt, isQueued } = turn.activity ?? {};
   if (isQueued) return { kind: 'queued' };
   if (retryAt !== undefined) return { kind: 'retrying', at: retryAt };
-  if (tool) return { kind: 'tool', tool };
+  // With nobody left to wait for, it has heard from them, and is at its answer.
+  if (tool && tool !== 'bot_await') return { kind: 'tool', tool };
   return { kind: turn.streamingText ? 'writing' : 'thinking' };
 };
