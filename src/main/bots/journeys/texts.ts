@@ -24,7 +24,7 @@ const LESSONS_ONLY =
 export const JOURNEY_OFFER = [
   '[journey] This scheduled task can keep a BOARD (a kanban the person watches): one card per person or item, one column per step, custom fields on each card.',
   'Decide from the briefing: does it work a SET of people or items (leads, candidates, customers, tickets, pages) through SEVERAL steps over time (e.g. visit → interact → invite → present)?',
-  '- If it does, BEFORE acting call journey_playbook_set ONCE with the stages (the columns: 2 to 12, each with the waitHours an entity stays in it before the next one) and the fields (the data on a card: a key of a-z0-9_ plus a label, e.g. company, role, profile_url), derived from the briefing. Then journey_track every person or item you work (one card each, with its fields): it stands in the first column, whose step you journey_record and then do. For each later step call journey_advance FIRST, and record and do the step only if the card was allowed to move. The tools enforce the pacing; a refusal means "not this run".',
+  '- If it does, BEFORE acting call journey_playbook_set ONCE with the stages (the columns: 2 to 12, each with the waitHours an entity stays in it before the next one) and the fields (the data on a card: a key of a-z0-9_ plus a label, e.g. company, role, profile_url), derived from the briefing. Then journey_track every person or item you work (one card each, with its fields): it stands in the first column, whose step you journey_record and then do. Track only those whose first step you do in this run: a card that waits there counts as begun, and later runs pass over that step. For each later step call journey_advance FIRST, and record and do the step only if the card was allowed to move. The tools enforce the pacing; a refusal means "not this run".',
   '- If it does not (a one-off report, a single check, a summary), do not call any journey tool.',
   LESSONS_ONLY,
   'The person can switch the board off; then these tools stop answering.',
@@ -44,7 +44,7 @@ const rules = (newLeft: number, isCutOff: boolean) => [
   "- A card's stage is the step that is being done, or was done last. For the next step call journey_advance FIRST; only if it returns ok:true, record that step and do it.",
   '- Call journey_record with type "action" BEFORE you do something to an entity, and do it only if the call returns ok:true. Record what you SAW (a reply, an accepted invite) as type "observation".',
   ...(isCutOff ? [CUT_OFF] : []),
-  "- An entity moves at most ONE stage per run, only to the next stage, and never before that stage's wait is over (journey_advance). Starting to track an entity (journey_track) is its step for that run.",
+  "- An entity moves at most ONE stage per run, only to the next stage, and never before that stage's wait is over (journey_advance). Starting to track an entity (journey_track) is its step for that run, so track only those whose first step you do now.",
   '- Entities that opted out or were lost are never contacted again. The moment someone asks you to stop, set status "opted_out" with journey_update.',
   `- This run you may start tracking at most ${Math.max(0, newLeft)} new entities.`,
   '- Each entity is ONE card on the person\'s board: what you learn about it goes into its custom fields (journey_track or journey_update "fields"), not into the notes of the schedule. A column or field that the task needs and the playbook lacks is added with journey_playbook_extend; nothing existing can be removed or renamed.',
