@@ -258,6 +258,23 @@ test.each([
   expect(ends).toEqual(['canceled', 'canceled', underWay]);
 });
 
+test('clearing the chat of a colleague leaves its card in the chat that it helped, until that is cleared too', async () => {
+  const { hire, service, state } = testBots();
+  const [ada, bob] = [hire('Ada'), hire('Bob')];
+  const { runId } = await ada.begin();
+  const delegationId = await ada.ask(bob);
+  await bob.nextTurn();
+  const account = state.web.createWebAccount({ label: 'Club', site: 'https://club.example' }, { kind: 'user' });
+  const { id: botId, conversationId } = bob;
+  const { id } = state.web.createWebLoginRequest({ accountId: account.id, botId, conversationId, runId, delegationId });
+  const clear = async (chat: string) => {
+    await service.emptyConversation(chat, () => state.bots.clearBotConversation(chat));
+    return state.web.listWebLoginRequests();
+  };
+  expect(await clear(conversationId)).toMatchObject([{ id, status: 'canceled', conversationId: ada.conversationId }]);
+  expect(await clear(ada.conversationId)).toEqual([]);
+});
+
 test('a bot that the person lets use all their accounts no longer waits for their OK', () => {
   const { hire, service, state } = testBots();
   const { id: botId, conversationId } = hire('Ada');

@@ -78,7 +78,7 @@ export interface WebLoginRequests {
       resolvedBy?: WebLoginResolver;
     },
   ): WebLoginRequest;
-  /** They are cards of these chats, and go with them. */
+  /** They go with these chats, whose records are gone. One for a task of another chat stays there, as the task does. */
   removeWebLoginRequests(conversationIds: readonly string[]): void;
   /** After a start: the windows and bots that waited are gone. The bots hear of it. Gives back how many did. */
   expireOpenWebLoginRequests(): number;

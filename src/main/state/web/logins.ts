@@ -69,9 +69,13 @@ export const webLoginRequests = ({ state, store, now }: StateContext<'web'>): We
     },
 
     removeWebLoginRequests(conversationIds) {
-      const kept = snapshot.webLoginRequests.filter(({ conversationId }) => !conversationIds.includes(conversationId));
-      if (kept.length === snapshot.webLoginRequests.length) return;
-      snapshot.webLoginRequests = kept;
+      const isEmptied = ({ conversationId }: WebLoginRequest) => conversationIds.includes(conversationId);
+      if (!snapshot.webLoginRequests.some(isEmptied)) return;
+      snapshot.webLoginRequests = snapshot.webLoginRequests.flatMap((request) => {
+        if (!isEmptied(request)) return request;
+        const begun = snapshot.botDelegations.find((row) => row.rootMessageId === request.runId && row.depth === 1);
+        return begun ? { ...request, conversationId: begun.conversationId } : [];
+      });
       state.web.pushWebLoginRequests();
     },
 
