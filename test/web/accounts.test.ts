@@ -223,6 +223,18 @@ describe.skipIf(lacks('certificates'))('accounts in a real browser', () => {
     expect(request()).toMatchObject({ status: 'browser_open' });
   });
 
+  test('a chat that is emptied while the window opens for its request leaves the person at the sign-in page', async () => {
+    const { web, accountId, workspaceId, state } = it;
+    web.accounts.update(accountId, { loginUrl: `${browser.site.origin}/login` });
+    const { requestId } = await ask('bob');
+    const opening = web.logins.open({ accountId, workspaceId, requestId });
+    await expect.poll(() => it.panesOf(accountId), { interval: 1 }).toHaveLength(1);
+    state.web.removeWebLoginRequests([state.web.getWebLoginRequest(requestId)!.conversationId]);
+    expect(await opening).toEqual({ paneId: it.panesOf(accountId)[0], request: null });
+    expect(await it.inPage('location.pathname')).toBe('/login');
+    expect(await it.list('/results')).toMatchObject({ code: 'web/busy' }); // they still sign in
+  });
+
   test('while the person signs in, no bot takes the window from them, even when they look for a code elsewhere', async () => {
     const { web, accountId, workspaceId } = it;
     const { requestId } = await ask('bob');

@@ -78,7 +78,8 @@ export const webLogins = ({ state, browser, access }: WebContext, accounts: WebA
       // Before the page has loaded, as they may be signing in there already: only without a window does it end with its task.
       const note = (paneId: string | null) => {
         if (paneId) noteVisit(accountId, paneId, request);
-        if (request) state.web.updateWebLoginRequest(request.id, { paneId });
+        if (request && state.web.getWebLoginRequest(request.id))
+          state.web.updateWebLoginRequest(request.id, { paneId });
       };
       return browser.open({ accountId, workspaceId }, loginUrl, { forPerson: note }).catch((error) => {
         note(request?.paneId ?? null);
@@ -149,6 +150,7 @@ export const webLogins = ({ state, browser, access }: WebContext, accounts: WebA
       return inTurn(`login ${accountId}`, async () => {
         let request = requestId === undefined ? null : requireOpen(requestId);
         const paneId = await paneFor(accountId, workspaceId, request).finally(() => access.requireAccount(accountId));
+        if (request && !state.web.getWebLoginRequest(request.id)) request = null; // gone with its chat: they go on by themselves
         noteVisit(accountId, paneId, request);
         if (request) openedAt.set(keyOf(request), Date.now());
         if (request && (request.status === 'pending' || request.paneId !== paneId)) {
