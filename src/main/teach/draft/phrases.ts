@@ -1,7 +1,7 @@
 /** A step in words, by fixed rules. A model reads them, and they are stored: one wording. */
 import { BOT_TEACH_INSTRUCTION_MAX, BOT_TEACH_PARAM_DESCRIPTION_MAX } from '@halvek/shared/domain/teach/skill';
 import type { TeachSkillStep } from '@halvek/shared/domain/teach/skill';
-import type { TeachStep, TeachTarget } from '@halvek/shared/domain/teach/step';
+import { isKnownAmongTwins, type TeachStep, type TeachTarget } from '@halvek/shared/domain/teach/step';
 import type { WebElementRole } from '@halvek/shared/domain/web/page';
 import { sanitizeOneLine } from '@halvek/shared/values';
 import { TYPED_VALUE_MARK } from '../page/echoKit.ts';
@@ -26,14 +26,17 @@ export const targetPhrase = (target: TeachTarget | null): string => {
   return `the ${ROLE_WORD[role]} «${name || label || nearby || NO_NAME}»${which}`;
 };
 
+/** A bot's list holds many skills, and is cut at its end. */
+const MAX_PRESSES = 300;
+
 /** What a skill presses in each run, whatever its parameters are: also the record that the person opened. */
 export const fixedPresses = (steps: readonly TeachStep[]): string => {
   const presses = steps.flatMap(({ kind, target }) =>
     kind === 'click' && target && !target.name.includes(TYPED_VALUE_MARK)
-      ? `«${target.name || target.label || target.nearby || NO_NAME}»${target.around ? ' (of several: the one that the user pressed)' : ''}`
+      ? `«${target.name || target.label || target.nearby || NO_NAME}»${isKnownAmongTwins(target) ? ' (of several: the one that the user pressed)' : ''}`
       : [],
   );
-  return sanitizeOneLine([...new Set(presses)].join(', '), 1000);
+  return sanitizeOneLine([...new Set(presses)].join(', '), MAX_PRESSES);
 };
 
 /** A box is known to people by its label rather than its name. */

@@ -1,5 +1,6 @@
 import {
   asksTeachPermission,
+  isKnownAmongTwins,
   isTeachGenericConfirmTerm,
   isTeachSendStep,
   isUnlisted,
@@ -14,14 +15,12 @@ export const isSecret = ({ value, target }: TeachStep): boolean =>
 export const isFramed = ({ frame, kind, target }: TeachStep): boolean =>
   frame !== undefined || (kind === 'type' && target === null);
 
-/** The page told it from others of its name. */
-const isOneOfSeveral = ({ target }: TeachStep) => Boolean(target?.around) && target?.around !== '?';
-
 /** How a bot will treat the step. */
 export const stepHints = (step: TeachStep) => {
   const isAllowed = asksTeachPermission(step) && step.confirmAllowed;
   const term = recordedTeachTerm(step);
   const isIrreversible = term !== null && !(isAllowed && isTeachGenericConfirmTerm(term));
+  const isHandedBack = step.offSite || isIrreversible || isUnlisted(step);
   return (
     [
       isSecret(step) && 'redacted',
@@ -32,7 +31,7 @@ export const stepHints = (step: TeachStep) => {
       isIrreversible && step.kind !== 'type' && 'destructive',
       isUnlisted(step) && 'unlisted',
       !isUnlisted(step) && !isFramed(step) && step.target?.around === '?' && 'namesakes',
-      step.kind === 'click' && isOneOfSeveral(step) && 'sameOne',
+      step.kind === 'click' && !isHandedBack && isKnownAmongTwins(step.target) && 'sameOne',
       isTeachSendStep(step) && !isAllowed && !isUnlisted(step) && 'confirm',
     ] as const
   ).filter((hint) => hint !== false);

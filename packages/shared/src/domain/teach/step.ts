@@ -127,6 +127,10 @@ export const recordedTeachTerm = ({ destructive, target, presses = '' }: TeachSt
 export const isUnlisted = ({ kind, target }: Pick<TeachStep, 'kind' | 'target'>): boolean =>
   kind === 'click' && target?.role === 'other' && target.exactTwins === null && target.around !== undefined;
 
+/** Whether the page told the control from others of its name, so that a skill presses this very one or none. */
+export const isKnownAmongTwins = (target: TeachTarget | null): boolean =>
+  Boolean(target?.around) && target?.around !== '?';
+
 /** Whether a bot may do the step once the person permits it. Nothing permits what reads as irreversible. */
 export const asksTeachPermission = (step: Pick<TeachStep, keyof SendClues | 'destructive'>): boolean =>
   !isUnlisted(step) &&
