@@ -1,4 +1,5 @@
 import type { WebAccount } from '@halvek/shared/domain/web/account';
+import { isWebLoginTerminal } from '@halvek/shared/domain/web/login';
 import { Ban, Check, CircleHelp, Clock, Ellipsis, LogIn, LogOut, Pencil, RefreshCw, Trash2 } from 'lucide-react';
 import { ago, Badge, Button, MenuButton, MenuItem, Problem, Switch, useAction } from '../kit/index.ts';
 import { useApp } from '../store/app.ts';
@@ -31,7 +32,13 @@ export function AccountCard({ account, now, onEdit, onRemove }: AccountCardProps
   const { id, label, status, actionsAllowed } = account;
   const probe = useWebSessions(({ probes }) => probes[id]);
   const isChecking = useWebSessions(({ checking }) => checking[id]);
-  const isOpened = useWebSessions(({ opened }) => opened[id]);
+  const wasOpened = useWebSessions(({ opened }) => opened[id]);
+  /** Also after a restart, or once the chat is cleared that asked for it. A request that is open has its own button. */
+  const hasWindow = useApp(
+    ({ panes, webLoginRequests }) =>
+      panes.some(({ webAccountId, closedAt }) => webAccountId === id && closedAt === null) &&
+      !webLoginRequests.some(({ accountId, status }) => accountId === id && !isWebLoginTerminal(status)),
+  );
   const availability = useWebSessions((state) => state.availability);
   const hasWorkspace = useApp((state) => state.activeWorkspaceId !== null);
   // A check can take long, and mustn't keep the person from switching the bots off meanwhile.
@@ -106,7 +113,7 @@ export function AccountCard({ account, now, onEdit, onRemove }: AccountCardProps
       )}
       {!isSignedIn && (
         <footer className="row wrap mt-auto">
-          {isOpened && !probe && (
+          {(wasOpened || hasWindow) && !probe && (
             <Button variant="primary" disabled={visit.busy} onClick={() => inTurn(visit)(() => judgeCheck(id, true))}>
               {t('webSessions.login.done')}
             </Button>

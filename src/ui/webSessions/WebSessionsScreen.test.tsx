@@ -97,6 +97,14 @@ test('who has signed in by themselves says so on the card, or has it checked the
   await card('Wiki').findByText(/Welcome back, <b>Ana/);
 });
 
+test('who finds the window open after a restart, or whose chat is cleared, can still say that they are in', async () => {
+  await show();
+  const isDone = () => card('Wiki').queryByRole('button', { name: "I'm logged in" });
+  expect(isDone()).toBeNull();
+  act(() => useApp.setState({ panes: [{ webAccountId: 'wiki', closedAt: null }] as never[] }));
+  expect(isDone()).not.toBeNull();
+});
+
 test('a login is opened, shown again and confirmed; a late push does not reopen it', async () => {
   const { inputs, push } = await show();
   await press('Open the browser');
