@@ -167,7 +167,7 @@ function WebAccountBand({ accountId }: { accountId: string }) {
   return (
     <div className="browser-notice" role="note">
       <ShieldCheck className="icon" />
-      <span className="cut">
+      <span className="min-w-0 wrap-anywhere">
         {account
           ? `${title} · ${t('webSessions.pane.hint')}${account.status === 'active' ? '' : ` ${t('webSessions.pane.next')}`}`
           : t('webSessions.pane.accountGone')}
