@@ -88,6 +88,9 @@ test('a login request ends once, and how it ended stays', async () => {
   expect(web.listWebLoginRequests({ status: 'expired' })).toMatchObject([expired, expired]);
   expect(web.getWebLoginRequest(request.id)?.status).toBe('confirmed');
   await expectSaved();
+  web.removeWebLoginRequests([request.conversationId]);
+  expect(web.getWebLoginRequest(request.id)).toBeNull();
+  await expectSaved();
 });
 
 test('a bot has one answer for each account, and both go with the account', async () => {
