@@ -52,6 +52,8 @@ test('a token changes with the controls up to the end of its window, with the wi
 
 const aLong = (part: number, minutes: number) =>
   `Radio play ${part} of the year, 3 of ${minutes} peers, ${minutes} minutes`;
+const aRow = (name: string, left: number) =>
+  `${name} ${left} kB/s ${left} m 3 s 1.0${left} 6.29 MB 0 of ${left} 3 of 9 12/29/2026`;
 test.each([
   ['button', ['Pay 100 €'], ['Pay 200 €'], { isStale: true }],
   ['button', ['Delete', 'Invoice 17'], ['Delete', 'Invoice 18'], { isStale: true }],
@@ -60,6 +62,10 @@ test.each([
   ['other', ['Film 1, 45 %'], ['Film 1, 46 %'], { isStale: false }],
   ['other', ['Film 1, 45 %', 'Film 2, 9 %'], ['Film 3, 1 %', 'Film 4, 2 %'], { isStale: true }],
   ['other', ['Copy, 3 min old', 'Copy, 9 min old'], ['Copy, 1 min old', 'Copy, 4 min old'], { isStale: true }],
+  ['other', ['Go', 'Film 1, 3 MB (Ratio 1.90)'], ['Go', 'Film 1, 4 MB (Ratio 2.05)'], { isStale: false }],
+  ['other', [aRow('Film 1', 9)], [aRow('Film 1', 8)], { isStale: false }],
+  ['other', [aRow('Film 1.5', 9)], [aRow('Film 1.6', 9)], { isStale: true }],
+  ['other', ['Go', 'Disc, 9 MB 3 of 5'], ['Go', 'Disc, 9 MB 4 of 5'], { isStale: true }],
   ['other', [aLong(17, 9)], [aLong(17, 8)], { isStale: false }],
   ['other', [aLong(17, 9)], [aLong(18, 9)], { isStale: true }],
 ] as const)('a step on the first %s of %j, which are now %j: %j', (role, before, now, { isStale }) => {

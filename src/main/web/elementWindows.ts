@@ -107,22 +107,23 @@ export const windowAt = (elements: WebElement[], globals: number[]): WebElement[
     ? globals.map((position, index) => ({ ...elements[position]!, index }))
     : null;
 
+const AMOUNT = [
+  String.raw`\d[\d.,]* ?%`,
+  String.raw`\d[\d.,]* ?(?:[kKMGT]i?[bB]|B(?=/s)|bytes)(?:/s)?\b`,
+  String.raw`(?:\d+ ?[hm] ?)*\d+ ?(?:s|(?:sec(?:ond)?|min(?:ute)?|hour|segundo|minuto|hora)s?)\b`,
+  String.raw`\d+ (?:of|de) \d+(?= \p{L}+s\b)`,
+  String.raw`(?<!\d[ ,T]+)\d+:\d\d:\d\d\b`, // but the time of a date
+  String.raw`[Rr]atio:? \d[\d.,]*`,
+]
+  .map((amount) => String.raw`\b${amount}`)
+  .join('|');
+/** What a table shows among them without a unit: a ratio between two amounts, counts in a row such as "0 of 2 3 of 9". */
+const AMONG_AMOUNTS = String.raw`∞|\d+[.,]\d+(?= (?:${AMOUNT}))|\d+ (?:of|de) \d+(?: \d+ (?:of|de) \d+)+`;
 /**
  * Amounts that change by themselves: "45 %", "1.2 GB", "9 minutes", "5m 30s", "3 of 10 peers". Any other number may be the
  * only thing that tells one record from the next, as in "Invoice 17".
  */
-export const PASSING = new RegExp(
-  [
-    String.raw`\d[\d.,]* ?%`,
-    String.raw`\d[\d.,]* ?(?:[kKMGT]i?[bB]|B(?=/s)|bytes)(?:/s)?\b`,
-    String.raw`(?:\d+ ?[hm] ?)*\d+ ?(?:s|(?:sec(?:ond)?|min(?:ute)?|hour|segundo|minuto|hora)s?)\b`,
-    String.raw`\d+ (?:of|de) \d+(?= \p{L}+s\b)`,
-    String.raw`(?<!\d[ ,T]+)\d+:\d\d:\d\d\b`, // but the time of a date
-  ]
-    .map((amount) => String.raw`\b${amount}`)
-    .join('|'),
-  'gu',
-);
+export const PASSING = new RegExp(`(?:${AMOUNT})(?: (?:${AMONG_AMOUNTS}))*`, 'gu');
 /** A name that is cut ends with a digest of the whole, which leaves them out, too. */
 const steady = (text: string) => /…#\w+$/.exec(text)?.[0] ?? text.replace(PASSING, '');
 
