@@ -107,13 +107,14 @@ export const windowAt = (elements: WebElement[], globals: number[]): WebElement[
     ? globals.map((position, index) => ({ ...elements[position]!, index }))
     : null;
 
+/** Each of a bounded length: a page may write thousands of numbers in a row. */
 const AMOUNT = [
-  String.raw`\d[\d.,]* ?%`,
-  String.raw`\d[\d.,]* ?(?:[kKMGT]i?[bB]|B(?=/s)|bytes)(?:/s)?\b`,
-  String.raw`(?:\d+ ?[hm] ?)*\d+ ?(?:s|(?:sec(?:ond)?|min(?:ute)?|hour|segundo|minuto|hora)s?)\b`,
+  String.raw`\d[\d.,]{0,20} ?%`,
+  String.raw`\d[\d.,]{0,20} ?(?:[kKMGT]i?[bB]|B(?=/s)|bytes)(?:/s)?\b`,
+  String.raw`(?:\d+ ?[hm] ?){0,2}\d+ ?(?:s|(?:sec(?:ond)?|min(?:ute)?|hour|segundo|minuto|hora)s?)\b`,
   String.raw`\d+ (?:of|de) \d+(?= \p{L}+s\b)`,
   String.raw`(?<!\d[ ,T]+)\d+:\d\d:\d\d\b`, // but the time of a date
-  String.raw`[Rr]atio:? \d[\d.,]*`,
+  String.raw`[Rr]atio:? \d[\d.,]{0,20}`,
 ]
   .map((amount) => String.raw`\b${amount}`)
   .join('|');
