@@ -108,8 +108,7 @@ test('a mission learns, and what it has learned turns stale with its file', asyn
   );
 
   await app.click('A better cart');
-  await app.sees('Close it?');
-  await app.click('Close it?'); // in the maestro's field
+  await app.click('[placeholder="Close it?"]'); // the maestro's field shows it a moment after its pane
   await app.type('Encerrar\r');
   await app.waitFor(`evu.app.snapshot().then(({ missions }) => missions[0].status === 'done')`);
 

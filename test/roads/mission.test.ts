@@ -152,7 +152,7 @@ test('the road from an empty home to a finished mission', async () => {
   await waiting('MAESTRO CODEX');
   await app.sees(QUESTION);
   await look('5-question');
-  await app.click(QUESTION); // the maestro's field shows it
+  await app.click(`[placeholder="${QUESTION}"]`); // the maestro's field shows it
   await app.type('The first name\r');
   await waiting('CODEX');
   await app.click('[data-status=waiting_for_input] .term');
