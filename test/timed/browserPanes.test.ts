@@ -1,10 +1,11 @@
 import { once } from 'node:events';
-import { existsSync, readdirSync, readFileSync, readlinkSync, writeFileSync } from 'node:fs';
+import { accessSync, constants, existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
 import { openWorkspace, prepareProject } from '../support/agentsAtWork.ts';
 import { family } from '../support/isRunning.ts';
+import { openAddresses } from '../support/strangers.ts';
 import { startApp, until, type App } from '../support/window.ts';
 
 /** Tries all that a page must not get, and tells in its title what it got: only its own server. */
@@ -157,22 +158,14 @@ test('the person answers what a page asks, and goes on in the page', async () =>
   expect(await app.text()).not.toContain('Why?');
 });
 
-/** The ports on which these processes wait for others. */
-const portsOf = (processes: number[]): number[] => {
-  const sockets = new Set(
-    processes.flatMap((pid) =>
-      readdirSync(`/proc/${pid}/fd`).flatMap((fd) => {
-        try {
-          return readlinkSync(`/proc/${pid}/fd/${fd}`).match(/^socket:\[(\d+)\]$/)?.[1] ?? [];
-        } catch {
-          return []; // closed meanwhile
-        }
-      }),
-    ),
-  );
-  const lines = readFileSync('/proc/net/tcp', 'utf8').split('\n').slice(1, -1);
-  const listening = lines.map((line) => line.trim().split(/\s+/)).filter(([, , , state]) => state === '0A');
-  return listening.filter((line) => sockets.has(line[9]!)).map((line) => parseInt(line[1]!.split(':')[1]!, 16));
+/** The browser's sandbox closes its processes to us, and to connections. */
+const isInSandbox = (pid: number): boolean => {
+  try {
+    accessSync(`/proc/${pid}/fd`, constants.R_OK);
+    return false;
+  } catch {
+    return true;
+  }
 };
 
 test.runIf(process.platform === 'linux')('a hostile page reaches nothing of the app', async () => {
@@ -180,7 +173,8 @@ test.runIf(process.platform === 'linux')('a hostile page reaches nothing of the 
   const request = { workspaceId, adapter: 'browser', engine: 'browser' };
   const { id } = await app.evaluate(`evu.pane.create(${JSON.stringify(request)})`);
   const testPort = Number(readFileSync(`${app.folder}/data/browser/DevToolsActivePort`, 'utf8').split('\n')[0]);
-  const ports = portsOf([app.pid, ...family(app.pid)]).filter((port) => port !== testPort);
+  const processes = [app.pid, ...family(app.pid)].filter((pid) => !isInSandbox(pid));
+  const ports = processes.flatMap(openAddresses).filter((at) => typeof at === 'number' && at !== testPort);
   expect(ports.length).toBeGreaterThan(0);
   const windows = async () => {
     const targets = (await (await fetch(`http://127.0.0.1:${testPort}/json`)).json()) as { type: string }[];
