@@ -96,8 +96,9 @@ test.skipIf(lacks('realKeys'))('a PDF that prints by itself holds the window onl
 
 test.skipIf(lacks('realKeys'))('a frame that began before it was watched does not hold the window either', async () => {
   const { window, view, address, requests } = await openWindow();
-  for (const round of [1, 2, 3]) {
-    await view.load(`${address}/mail`); // in most rounds it is too early for us
+  // In most rounds it is too early for us. A third dialog would end the page, before it has asked for the picture or after.
+  for (const round of [1, 2]) {
+    await view.load(`${address}/mail`);
     await expect.poll(() => requests.filter((url) => url === '/printed').length).toBe(round);
   }
   await expect.poll(() => window.hasKeyboard()).toBe(true);
