@@ -162,6 +162,7 @@ test('our own agent gets no vendor key, and its end by a signal or by itself is 
 
 test('a CLI that is gone is the end of the run, not an error of the start', async () => {
   const { workspace } = scratch();
+  vi.stubEnv('PATH', workspace); // the machine may have the real one
   const { handle } = await start(new ClaudeCodeMaestro(), workspace);
   expect(await handle.done).toEqual({ code: -1, output: expect.stringContaining('ENOENT') });
   expect(await new ClaudeCodeMaestro().detect()).toMatchObject({ reason: 'CLI `claude` não encontrado no PATH.' });
