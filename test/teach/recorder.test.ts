@@ -343,14 +343,13 @@ describe.skipIf(lacks('certificates'))('recording in a real browser', () => {
     const { site } = browser;
     const foreign = site.origin.replace('localhost', '127.0.0.1');
     site.pages['/notice'] = `<body style="margin: 0"><button style="width: 90px; height: 50px"
-      onmousemove="parent.postMessage('reached', '*')" onclick="parent.postMessage('done', '*')">Got it</button>`;
+      onmousemove="parent.postMessage('reached', '*')">Got it</button>`;
     const { view, log } =
       await record(`<style>iframe, button { position: fixed; top: 0; border: 0; width: 90px }</style>
       <iframe title="Cookies" src="${foreign}/notice"></iframe>
       <iframe title="Film" src="/notice" style="left: 100px"></iframe>
       <button style="top: 300px">Buy</button><iframe title="Payment" src="/notice" style="left: 200px"></iframe>
-      <script>onmessage = ({ source, data }) => { if (data === 'reached') document.title = data; else for (const frame of document.querySelectorAll('iframe'))
-        if (frame.contentWindow === source && frame.title !== 'Film') setTimeout(() => frame.remove(), 300); }</script>`);
+      <script>onmessage = ({ data }) => (document.title = data)</script>`);
     const frames = () =>
       log.steps().flatMap(({ frame }) => (frame ? `${frame.name}${frame.isGone ? ' gone' : ''}` : []));
     /** Until it counts: the mouse finds a frame only once that has been drawn. */
@@ -370,12 +369,16 @@ describe.skipIf(lacks('certificates'))('recording in a real browser', () => {
       return view.run('document.title === "reached"');
     };
     await vi.waitUntil(isReached, soon);
+    /** Not before its name is known, which takes a moment on a busy machine. */
+    const close = (title: string) => view.run(`document.querySelector('[title="${title}"]').remove()`);
     await clickAsPerson(view, 15, 15);
+    await vi.waitUntil(() => frames().includes('Cookies'), soon);
+    await close('Cookies');
     await vi.waitUntil(() => frames().includes('Cookies gone'), soon);
     await press(115, 'Film');
     await clickAsPerson(view, 15, 310);
     await press(215, 'Payment');
-    await vi.waitUntil(() => view.run('document.querySelectorAll("iframe").length === 1'), soon);
+    await close('Payment');
     await view.run('new Promise((done) => setTimeout(done, 300))'); // longer than the recorder looks away
     expect(frames()).toEqual(['Cookies gone', 'Film', 'Payment']);
   });
