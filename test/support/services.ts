@@ -28,13 +28,6 @@ import type { Step } from '../peers/fakeCli/scenario.ts';
 import { isRunning } from './isRunning.ts';
 import { slowness } from './window.ts';
 
-/** The app also looks into folders that are on nobody's PATH, and a contributor's own CLIs may lie there. */
-vi.mock(import('../../src/main/shell/shellPath.ts'), async (importOriginal) => ({
-  ...(await importOriginal()),
-  addCommonBinDirs: () => {},
-  commonBinDirs: () => [],
-}));
-
 /** The turns of each role. "$mission" and the like stand for ids that an earlier step has saved. */
 export type Scenario = Partial<Record<'maestro' | 'pilot' | 'reviewer' | 'claude' | 'codex', Step[][]>>;
 
