@@ -410,7 +410,7 @@ export class ProgramObserver {
 
   /** Also looks, at what it has printed alone. */
   lookForPrompt(mode: KeyMode | null = null): void {
-    if (this.#isTyping) return;
+    if (this.#isTyping || this.#hasEnded) return;
     const wasView = isView(this.#pending);
     const found = this.#promptOnScreen(mode);
     // The words of a limit may also stand above the view.
@@ -441,6 +441,7 @@ export class ProgramObserver {
 
   /** The person has left something open, and a prompt can't be typed: from now on the pane says so. */
   askToCloseView(): void {
+    if (this.#hasEnded) return;
     this.#worksBelowView = this.isBusy || this.isAtWork;
     this.setStatus('waiting_for_input');
     this.#setPending(viewOn(this.rows()));

@@ -227,6 +227,21 @@ test('a silent CLI is ready only with its input line, and gets Enter after its e
   expect(await sent).toBe('taken');
 });
 
+test('a notice that Codex prints over its input line while it starts is no text of the person, and gets no key', async () => {
+  const { session, print, typed } = withScreen('codex');
+  print('\x1b[2J\x1b[20H› state db backfill is running; waiting up to\r\n30s before retrying');
+  const clock = setInterval(() => vi.advanceTimersByTime(100), 5);
+  onTestFinished(() => clearInterval(clock));
+  const sent = session.send('Hello');
+  await sleep(20 * TIMINGS.SILENCE_POLL_MS);
+  expect(typed).toEqual([]);
+  print('\x1b[2J\x1b[20H› \x1b[2mAsk Codex to do anything\x1b[22m', 1);
+  await vi.waitUntil(() => typed.length > 0, { timeout: 15_000 });
+  expect(typed).toEqual(['\x1b[200~Hello\x1b[201~']);
+  session.onExit(0);
+  expect(await sent).toBe('takenBack');
+});
+
 const CLAUDE_AT_REST = `\x1b[2J\x1b[5H❯ Hello\x1b[21H${'─'.repeat(80)}\x1b[23H${'─'.repeat(80)}\x1b[22H❯ `;
 
 test('a view that the person has left open gets no prompt, and can be closed', async () => {
@@ -252,6 +267,18 @@ test('a view that the person has left open gets no prompt, and can be closed', a
   expect(await answer).toBe('taken');
   expect(typed).toEqual(['\x1b']);
   expect([session.pending, status()]).toEqual([null, 'idle']);
+});
+
+test('an agent that ends while a prompt waits for its input line has ended', async () => {
+  const { session, terminal, print, events } = withScreen('claude');
+  print(CLAUDE_AT_REST);
+  print('\x1b[2J\x1b[5HGoodbye', 5000);
+  const sent = session.send('Go on');
+  await sleep(3 * TIMINGS.SILENCE_POLL_MS);
+  terminal.running = false;
+  session.onExit(0);
+  expect(await sent).toBe('takenBack');
+  expect(events.at(-1)).toMatchObject({ status: 'done' });
 });
 
 test('a command that Claude writes down nowhere is not sent again as a text', async () => {

@@ -30,6 +30,8 @@ export const TIMINGS = {
   BEFORE_SEND: { quiet: 500, atMost: 15_000 },
   /** A program that has shown nothing for so long gets no prompt. */
   LOADING_MAX_MS: 75_000,
+  /** Codex says that it waits for up to 30 s. */
+  NOTICE_MAX_MS: 35_000,
   AFTER_STEER: { quiet: 400, atMost: 3000 },
   TYPING_PAUSE_MS,
   TYPING_MAX_WAIT_MS,
@@ -328,9 +330,22 @@ export class TerminalSession implements RunningPane {
     const isInSight = () => !program.drawsAsKnown || program.input !== null || program.question !== null;
     const takesKeys = () => isInSight() || typist.silentMs >= timings.WORK_SILENCE_MS;
     await typist.until(() => refusal() !== undefined || (isQuiet() && takesKeys()), timings.BEFORE_SEND.atMost);
+    if (!refusal() && this.#showsNotice) {
+      await typist.until(() => refusal() !== undefined || !this.#showsNotice, timings.NOTICE_MAX_MS);
+      if (!this.#showsNotice) return this.#untilItListens(refusal);
+    }
     // This silence is shorter than the one after which questions are looked for, and the prompt would answer them.
     if (!refusal() && (isQuiet() || program.question)) await program.lookForQuestion();
     return refusal();
+  }
+
+  /**
+   * Codex prints over its input line when it has to wait while it starts, and reads no keys: nobody has typed that text,
+   * and the key that would set it aside ends the program.
+   */
+  get #showsNotice(): boolean {
+    const isUntouched = !this.#turn.isOurs && this.#lastKeyAt === -Infinity && this.#lastEnterAt === -Infinity;
+    return isUntouched && this.#typist.typed !== undefined;
   }
 
   /** While it draws anew, the line is gone for a moment. */
