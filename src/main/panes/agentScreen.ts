@@ -244,5 +244,11 @@ export const showsWork = (screen: readonly string[]): boolean => {
   return screen.slice(Math.max(0, (input?.row ?? 0) - STATUS_ROWS)).some((row) => WORKS.test(row));
 };
 
+/** Codex has the prompt, and hands it in by itself once it has started. It says so below its input line. */
+export const waitsForStart = (screen: readonly string[]): boolean => {
+  const input = inputLineOn(screen);
+  return input !== null && screen.slice(input.row + 1).some((row) => /^\s*Waiting for startup/.test(row));
+};
+
 export const waitsForPrompt = (screen: readonly string[]): boolean =>
   inputLineOn(screen) !== null && !formOn(screen) && !showsWork(screen) && !awaitsReset(screen);

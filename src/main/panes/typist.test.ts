@@ -9,7 +9,7 @@ const DOWN = '\x1b[B';
 /** A CLI that does this with each key. */
 const startCli = (
   onKey: (key: string, show: (...rows: string[]) => void) => void,
-  { adapter = 'gemini' as 'claude' | 'gemini', echoMaxWaitMs = TYPING_TIMINGS.ECHO_MAX_WAIT_MS } = {},
+  { adapter = 'gemini' as 'claude' | 'codex' | 'gemini', echoMaxWaitMs = TYPING_TIMINGS.ECHO_MAX_WAIT_MS } = {},
 ) => {
   const screen = new Screen({ cols: 80, rows: 24 });
   const typed: string[] = [];
@@ -90,6 +90,21 @@ test('an Enter that was not heard is pressed again, also when the line was gone 
   await expect.poll(() => inputLineOn(rows())?.text).toBe('hello');
   expect(await typist.pressEnter(() => false)).toBe(true);
   expect(typed).toEqual(['\r', '\r']);
+});
+
+test('a prompt that Codex keeps until it has started gets no second Enter', async () => {
+  const { rows, typist, typed, show } = startCli(
+    (_, draw) => {
+      draw('› hello', '', '  Waiting for startup · esc cancel');
+      setTimeout(() => draw('› hello', '', '  GPT'), 500);
+      setTimeout(() => draw('› Ask Codex to do anything', '', '  GPT'), 600);
+    },
+    { adapter: 'codex', echoMaxWaitMs: 100 },
+  );
+  show('› hello', '', '  ? for shortcuts');
+  await expect.poll(() => inputLineOn(rows())?.text).toBe('hello');
+  expect(await typist.pressEnter(() => false)).toBe(true);
+  expect(typed).toEqual(['\r']);
 });
 
 test('a prompt counts as typed and as taken only by what the input line shows', async () => {

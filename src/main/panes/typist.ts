@@ -12,6 +12,7 @@ import {
   menuOn,
   questionOn,
   textOfInput,
+  waitsForStart,
 } from './agentScreen.ts';
 import type { PendingPrompt } from './contract.ts';
 import type { Terminal } from './pty.ts';
@@ -35,6 +36,8 @@ export const TYPING_TIMINGS = {
   ECHO_MAX_WAIT_MS: 10_000,
   /** While it starts, a CLI can draw its input line long before it reads it: Codex did so 15 s earlier. */
   FIRST_ECHO_MAX_WAIT_MS: 30_000,
+  /** Codex goes through all of its past sessions when it starts for the first time. */
+  START_MAX_WAIT_MS: 120_000,
   AFTER_ECHO: { quiet: 150, atMost: 2000 },
   /** For how long a menu must outlast its digit to be one that wants Enter too. */
   MENU_SETTLE_MS: 300,
@@ -210,6 +213,10 @@ export class Typist {
       if (!this.#cli.hasKnownScreen) return true;
       const isDrawn = () => this.#lastOutputAt > pressedAt && this.silentMs > timings.AFTER_ECHO.atMost;
       await this.until(() => isTaken() || isDrawn() || isOver(), timings.ECHO_MAX_WAIT_MS);
+      if (waitsForStart(this.#rows())) {
+        await this.until(() => !waitsForStart(this.#rows()) || isOver(), timings.START_MAX_WAIT_MS);
+        await this.until(() => isTaken() || isOver(), timings.AFTER_ECHO.atMost);
+      }
       if (isTaken()) await this.until(() => isAtWork() || this.#isDrawn(), timings.AFTER_ECHO.atMost);
       if (isTaken()) await sleep(timings.AFTER_ECHO.quiet);
       if (isTaken()) return true;
