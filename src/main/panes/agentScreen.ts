@@ -244,10 +244,13 @@ export const showsWork = (screen: readonly string[]): boolean => {
   return screen.slice(Math.max(0, (input?.row ?? 0) - STATUS_ROWS)).some((row) => WORKS.test(row));
 };
 
-/** Codex has the prompt, and hands it in by itself once it has started. It says so below its input line. */
-export const waitsForStart = (screen: readonly string[]): boolean => {
+/** It prints the first over its input line, and the second below it. */
+const CODEX_STARTS = /state db backfill is running|before retrying startup|^\s*Waiting for startup/;
+
+/** Codex has drawn its input line, but still starts. A prompt that it has, it hands in by itself then. */
+export const stillStarts = (screen: readonly string[]): boolean => {
   const input = inputLineOn(screen);
-  return input !== null && screen.slice(input.row + 1).some((row) => /^\s*Waiting for startup/.test(row));
+  return input !== null && screen.slice(input.row).some((row) => CODEX_STARTS.test(row));
 };
 
 export const waitsForPrompt = (screen: readonly string[]): boolean =>

@@ -281,6 +281,22 @@ test('an agent that ends while a prompt waits for its input line has ended', asy
   expect(events.at(-1)).toMatchObject({ status: 'done' });
 });
 
+test('an agent that is told to end has ended', async () => {
+  const { session, terminal, print, typed, events } = withScreen('claude');
+  print(CLAUDE_AT_REST);
+  const sent = session.send('/quit');
+  const clock = setInterval(() => vi.advanceTimersByTime(100), 5);
+  onTestFinished(() => clearInterval(clock));
+  await vi.waitUntil(() => typed.length > 0);
+  print('/quit', 1);
+  await vi.waitUntil(() => typed.includes('\r'));
+  print('\x1b[2J', 1);
+  terminal.running = false;
+  session.onExit(0);
+  await sent;
+  expect(events.at(-1)).toMatchObject({ status: 'done' });
+});
+
 test('a command that Claude writes down nowhere is not sent again as a text', async () => {
   const { session, print, typed, events } = withScreen('claude');
   print(CLAUDE_AT_REST);

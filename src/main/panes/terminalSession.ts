@@ -3,7 +3,7 @@ import type { AgentAdapter } from '@halvek/adapters/adapter';
 import { terminalTraits, type TerminalTraits } from '@halvek/adapters/specs';
 import { isTerminalReport, isTyped } from '@halvek/shared/terminalReport';
 import { KILL_GRACE_MS } from '../common/processGroup.ts';
-import { isMenu, isView, waitsForPrompt } from './agentScreen.ts';
+import { isMenu, isView, stillStarts, waitsForPrompt } from './agentScreen.ts';
 import type { AnswerResult, Delivery, PaneSink, PendingPrompt, RunningPane, SendOptions } from './contract.ts';
 import { takesPaste } from './detect.ts';
 import {
@@ -30,8 +30,6 @@ export const TIMINGS = {
   BEFORE_SEND: { quiet: 500, atMost: 15_000 },
   /** A program that has shown nothing for so long gets no prompt. */
   LOADING_MAX_MS: 75_000,
-  /** Codex says that it waits for up to 30 s. */
-  NOTICE_MAX_MS: 35_000,
   AFTER_STEER: { quiet: 400, atMost: 3000 },
   TYPING_PAUSE_MS,
   TYPING_MAX_WAIT_MS,
@@ -329,23 +327,19 @@ export class TerminalSession implements RunningPane {
     const isQuiet = () => typist.silentMs >= timings.BEFORE_SEND.quiet;
     const isInSight = () => !program.drawsAsKnown || program.input !== null || program.question !== null;
     const takesKeys = () => isInSight() || typist.silentMs >= timings.WORK_SILENCE_MS;
-    await typist.until(() => refusal() !== undefined || (isQuiet() && takesKeys()), timings.BEFORE_SEND.atMost);
-    if (!refusal() && this.#showsNotice) {
-      await typist.until(() => refusal() !== undefined || !this.#showsNotice, timings.NOTICE_MAX_MS);
-      if (!this.#showsNotice) return this.#untilItListens(refusal);
+    const untilQuiet = () =>
+      typist.until(() => refusal() !== undefined || (isQuiet() && takesKeys()), timings.BEFORE_SEND.atMost);
+    await untilQuiet();
+    // What stands in its input line then is no text of the person, and the key that sets one aside would end it.
+    const isStarting = () => refusal() === undefined && stillStarts(program.rows());
+    if (isStarting()) {
+      await typist.until(() => !isStarting(), timings.START_MAX_WAIT_MS);
+      if (isStarting()) return this.#refuse('unheard');
+      await untilQuiet();
     }
     // This silence is shorter than the one after which questions are looked for, and the prompt would answer them.
     if (!refusal() && (isQuiet() || program.question)) await program.lookForQuestion();
     return refusal();
-  }
-
-  /**
-   * Codex prints over its input line when it has to wait while it starts, and reads no keys: nobody has typed that text,
-   * and the key that would set it aside ends the program.
-   */
-  get #showsNotice(): boolean {
-    const isUntouched = !this.#turn.isOurs && this.#lastKeyAt === -Infinity && this.#lastEnterAt === -Infinity;
-    return isUntouched && this.#typist.typed !== undefined;
   }
 
   /** While it draws anew, the line is gone for a moment. */
@@ -425,7 +419,8 @@ export class TerminalSession implements RunningPane {
     // No file tells that it is done. A shell, and CLIs that we don't know so well, may have begun a program or a turn.
     const mayBeUnwritten = this.#cli.hasKnownScreen && !isEffortCommand(text);
     const isUnwritten = isCommand && (startsAnew(text) || (mayBeUnwritten && !this.#receipts.has(text)));
-    if (isTaken && isUnwritten && !program.isAtWork && !program.question) program.setStatus('idle');
+    if (isTaken && isUnwritten && this.#terminal.running && !program.isAtWork && !program.question)
+      program.setStatus('idle');
     if (isTaken) return true;
     this.#turn.unanswered = undefined;
     if (isCommand && !isWithdrawn() && program.input) {

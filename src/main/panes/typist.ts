@@ -11,8 +11,8 @@ import {
   type Menu,
   menuOn,
   questionOn,
+  stillStarts,
   textOfInput,
-  waitsForStart,
 } from './agentScreen.ts';
 import type { PendingPrompt } from './contract.ts';
 import type { Terminal } from './pty.ts';
@@ -213,8 +213,8 @@ export class Typist {
       if (!this.#cli.hasKnownScreen) return true;
       const isDrawn = () => this.#lastOutputAt > pressedAt && this.silentMs > timings.AFTER_ECHO.atMost;
       await this.until(() => isTaken() || isDrawn() || isOver(), timings.ECHO_MAX_WAIT_MS);
-      if (waitsForStart(this.#rows())) {
-        await this.until(() => !waitsForStart(this.#rows()) || isOver(), timings.START_MAX_WAIT_MS);
+      if (stillStarts(this.#rows())) {
+        await this.until(() => !stillStarts(this.#rows()) || isOver(), timings.START_MAX_WAIT_MS);
         await this.until(() => isTaken() || isOver(), timings.AFTER_ECHO.atMost);
       }
       if (isTaken()) await this.until(() => isAtWork() || this.#isDrawn(), timings.AFTER_ECHO.atMost);
