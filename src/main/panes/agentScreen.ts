@@ -244,13 +244,13 @@ export const showsWork = (screen: readonly string[]): boolean => {
   return screen.slice(Math.max(0, (input?.row ?? 0) - STATUS_ROWS)).some((row) => WORKS.test(row));
 };
 
-/** It prints the first over its input line, and the second below it. */
-const CODEX_STARTS = /state db backfill is running|before retrying startup|^\s*Waiting for startup/;
+/** It prints the first over its input line, where it runs on in the next row, and the second below it. */
+const CODEX_STARTS = /^› state db backfill is running|^\w.*before retrying startup|^\s*Waiting for startup/;
 
 /** Codex has drawn its input line, but still starts. A prompt that it has, it hands in by itself then. */
 export const stillStarts = (screen: readonly string[]): boolean => {
-  const input = inputLineOn(screen);
-  return input !== null && screen.slice(input.row).some((row) => CODEX_STARTS.test(row));
+  const input = screen.findLastIndex((row) => row.startsWith('›'));
+  return input >= 0 && screen.slice(input).some((row) => CODEX_STARTS.test(row));
 };
 
 export const waitsForPrompt = (screen: readonly string[]): boolean =>

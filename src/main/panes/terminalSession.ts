@@ -398,7 +398,7 @@ export class TerminalSession implements RunningPane {
     const shellPastes = prompt.includes('\t') && this.#shellTakesPaste();
     const isSeen = await typist.enterText(prompt, { background, shellPastes });
     if (program.question) program.lookForPrompt(); // it has come during the paste
-    if (!isSeen || program.holdsPrompts || isWithdrawn() || !mayBegin()) return false;
+    if (!isSeen || !this.#terminal.running || program.holdsPrompts || isWithdrawn() || !mayBegin()) return false;
     const text = [background, prompt].filter(Boolean).join('\n\n');
     this.#turn = { isOurs: true, unanswered: { text, takenAt: performance.now() } };
     this.#receipts.forget();
