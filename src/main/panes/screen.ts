@@ -40,6 +40,14 @@ const inPieces = (text: string): string[] => {
   return cuts.map((from, at) => text.slice(from, cuts[at + 1]));
 };
 
+/** After its start, Codex lets dots (U+2800 to U+28FF) dance around its input line for some 17 s, and reads keys meanwhile. */
+const BLANKS = /[\u00a0\u2800-\u28ff]/g;
+// oxlint-disable-next-line no-control-regex -- escape sequences begin with one
+const ONLY_BLANKS = /^(?:\x1b\[[\d;?]*[A-IK-Za-z]|[\s\u2800-\u28ff])*$/;
+
+/** It shows nothing new, and doesn't clear the screen either. */
+export const isOrnament = (chunk: string): boolean => ONLY_BLANKS.test(chunk);
+
 /** The serializer leaves these out: whether the cursor shows, and the form in which the mouse is told. */
 const CURSOR = 25;
 const OTHER_MODES: readonly unknown[] = [CURSOR, 1006];
@@ -118,7 +126,7 @@ export class Screen {
   rows(): string[] {
     const { active } = this.#emulator.buffer;
     const rowAt = (_: unknown, row: number) => active.getLine(active.baseY + row)?.translateToString(true) ?? '';
-    return Array.from({ length: this.#emulator.rows }, rowAt).map((row) => row.replaceAll('\u00a0', ' ').trimEnd());
+    return Array.from({ length: this.#emulator.rows }, rowAt).map((row) => row.replace(BLANKS, ' ').trimEnd());
   }
 
   /** A row in sight up to its first faint letter: what follows in an input line is a suggestion. */
@@ -128,7 +136,7 @@ export class Screen {
     const cells = Array.from({ length: this.#emulator.cols }, (_, column) => line?.getCell(column));
     const faint = cells.findIndex((cell) => cell?.isDim() && /\p{L}/u.test(cell.getChars()));
     const end = cells[faint - 1]?.isInverse() ? faint - 1 : faint; // a cursor is drawn on its first letter
-    return line?.translateToString(true, 0, end < 0 ? undefined : end).replaceAll('\u00a0', ' ') ?? '';
+    return line?.translateToString(true, 0, end < 0 ? undefined : end).replace(BLANKS, ' ') ?? '';
   }
 
   /** All lines that are kept. What the terminal has wrapped is one line again. */

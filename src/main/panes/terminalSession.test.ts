@@ -242,6 +242,23 @@ test('a notice that Codex prints over its input line while it starts is no text 
   expect(await sent).toBe('takenBack');
 });
 
+test('a prompt does not wait for the dots that dance around the input line of Codex', async () => {
+  const { session, print, typed } = withScreen('codex');
+  print('\x1b[2J\x1b[20H›⠁\x1b[2mAsk Codex to do anything\x1b[22m⡀', 1);
+  const clock = setInterval(() => {
+    print('\x1b[?2026h\x1b[19;9H\x1b[38;2;59;63;60m⠂ \x1b[20;2H⠁\x1b[0m\x1b[?2026l', 50);
+    print('\x1b[?2026h\x1b[20;3H\x1b[?25h\x1b[?2026l', 50);
+  }, 5);
+  onTestFinished(() => clearInterval(clock));
+  const begun = performance.now();
+  const sent = session.send('Hello');
+  await vi.waitUntil(() => typed.length > 0, { timeout: 15_000 });
+  expect(typed).toEqual(['\x1b[200~Hello\x1b[201~']);
+  expect(performance.now() - begun).toBeLessThan(TIMINGS.BEFORE_SEND.atMost / 2);
+  session.onExit(0);
+  expect(await sent).toBe('takenBack');
+});
+
 const CLAUDE_AT_REST = `\x1b[2J\x1b[5H❯ Hello\x1b[21H${'─'.repeat(80)}\x1b[23H${'─'.repeat(80)}\x1b[22H❯ `;
 
 test('a view that the person has left open gets no prompt, and can be closed', async () => {

@@ -16,7 +16,7 @@ import {
 import { TYPING_MAX_WAIT_MS, TYPING_PAUSE_MS } from '../common/personTypes.ts';
 import type { Terminal } from './pty.ts';
 import { HEARING_TIMINGS, isEffortCommand, Receipts, startsAnew } from './receipts.ts';
-import type { Screen } from './screen.ts';
+import { isOrnament, type Screen } from './screen.ts';
 import { ScrollbackBuffer } from './scrollback.ts';
 import { type Stopped, Stopper, STOPPING_TIMINGS } from './stopper.ts';
 import { TerminalQuestions } from './terminalQuestions.ts';
@@ -196,10 +196,11 @@ export class TerminalSession implements RunningPane {
 
   readonly onData = (chunk: string): void => {
     if (this.#closed) return;
-    this.#typist.heard();
     this.#output.append(chunk);
     this.#options.screen?.write(chunk);
     this.#questions.printed(chunk);
+    if (this.#cli.hasKnownScreen && isOrnament(chunk)) return;
+    this.#typist.heard();
     this.#program.printed(chunk);
   };
 
