@@ -25,7 +25,7 @@ export const typeAsPerson = async (view: View, text: string): Promise<void> => {
   }
 };
 
-export const clickAsPerson = async (view: View, x: number, y: number): Promise<void> => {
+export const clickAsPerson = async (view: Pick<View, 'debug'>, x: number, y: number): Promise<void> => {
   const page = await view.debug();
   for (const type of ['mousePressed', 'mouseReleased'] as const)
     await page.send('Input.dispatchMouseEvent', { type, x, y, button: 'left', clickCount: 1 });

@@ -4,6 +4,7 @@ import { afterAll, beforeAll, describe, expect, onTestFinished, test, vi } from 
 import { profileOf } from '../../src/main/browser/profiles.ts';
 import { isWrite, TeachLog } from '../../src/main/teach/recorder/log.ts';
 import { windowTeachRecorder } from '../../src/main/teach/recorder/window.ts';
+import { Connection, type Session } from '../../src/runtime/connection.ts';
 import type { View } from '../../src/runtime/view.ts';
 import type { Window } from '../../src/runtime/window.ts';
 import { clickAsPerson } from '../support/person.ts';
@@ -344,6 +345,8 @@ describe.skipIf(lacks('certificates'))('recording in a real browser', () => {
     const foreign = site.origin.replace('localhost', '127.0.0.1');
     site.pages['/notice'] = `<body style="margin: 0"><button style="width: 90px; height: 50px"
       onmousemove="parent.postMessage('reached', '*')">Got it</button>`;
+    const adopt = vi.spyOn(Connection.prototype, 'adopt');
+    onTestFinished(() => adopt.mockRestore());
     const { view, log } =
       await record(`<style>iframe, button { position: fixed; top: 0; border: 0; width: 90px }</style>
       <iframe title="Cookies" src="${foreign}/notice"></iframe>
@@ -361,17 +364,18 @@ describe.skipIf(lacks('certificates'))('recording in a real browser', () => {
         },
         { ...soon, interval: 1000 },
       );
-    // One press, and none in the page: that would be the person's first deed.
-    const page = await view.debug();
+    // One press, and none in the page: that would be the person's first deed. So the frame itself gets it: on a busy machine
+    // the browser gives the page one of the first events over a new frame, also after others have reached that.
+    const notice: Session = adopt.mock.results[0]!.value;
     let x = 10;
     const isReached = async () => {
-      await page.send('Input.dispatchMouseEvent', { type: 'mouseMoved', x: ++x % 80, y: 15 });
+      await notice.send('Input.dispatchMouseEvent', { type: 'mouseMoved', x: ++x % 80, y: 15 });
       return view.run('document.title === "reached"');
     };
     await vi.waitUntil(isReached, soon);
     /** Not before its name is known, which takes a moment on a busy machine. */
     const close = (title: string) => view.run(`document.querySelector('[title="${title}"]').remove()`);
-    await clickAsPerson(view, 15, 15);
+    await clickAsPerson({ debug: async () => notice }, 15, 15);
     await vi.waitUntil(() => frames().includes('Cookies'), soon);
     await close('Cookies');
     await vi.waitUntil(() => frames().includes('Cookies gone'), soon);
