@@ -279,18 +279,19 @@ export class ProgramObserver {
     if (event.type === 'status' && this.isBusy) this.#idle.touch(); // the screen may have come to rest long before
   }
 
-  /** It has printed this, which is in the output and on the screen already. */
-  printed(chunk: string): void {
+  /** It has printed this, which is in the output and on the screen already. What is no news ends no silence. */
+  printed(chunk: string, isNews: boolean): void {
     this.#sinceAnswer += chunk.length;
+    for (const event of this.#options.adapter.parseChunk(this.#options.paneId, chunk)) this.#emit(event);
+    if (!isNews) return;
     this.#changes++;
     this.#quiet.touch();
-    for (const event of this.#options.adapter.parseChunk(this.#options.paneId, chunk)) this.#emit(event);
 
     if (this.#cli.isPlain) return;
     this.#flowTimer ??= setTimeout(this.#onFlow, this.#options.timings.FLOW_LOOK_MS);
     // The cheap conditions come first: this runs on every chunk.
-    const isNews = this.#booted && (this.#lastStatus === 'idle' || !this.#hasShownWork);
-    if (isNews && !this.#statusFromFiles && this.#cli.isQuiescent && agentBusyIn(chunk)) {
+    const mayBegin = this.#booted && (this.#lastStatus === 'idle' || !this.#hasShownWork);
+    if (mayBegin && !this.#statusFromFiles && this.#cli.isQuiescent && agentBusyIn(chunk)) {
       this.#hasShownWork = true;
       this.#showsRest = false;
       this.#idle.stop(); // it may be set for the longer wait

@@ -243,18 +243,20 @@ test('a notice that Codex prints over its input line while it starts is no text 
 });
 
 test('a prompt does not wait for the dots that dance around the input line of Codex', async () => {
-  const { session, print, typed } = withScreen('codex');
+  const { session, print, typed, events } = withScreen('codex');
   print('\x1b[2J\x1b[20H›⠁\x1b[2mAsk Codex to do anything\x1b[22m⡀', 1);
-  const clock = setInterval(() => {
-    print('\x1b[?2026h\x1b[19;9H\x1b[38;2;59;63;60m⠂ \x1b[20;2H⠁\x1b[0m\x1b[?2026l', 50);
-    print('\x1b[?2026h\x1b[20;3H\x1b[?25h\x1b[?2026l', 50);
-  }, 5);
+  const frames = [
+    '\x1b[?2026h\x1b[19;9H\x1b[38;2;59;63;60m⠂ \x1b[20;2H⠁\x1b[0m\x1b[?2026l',
+    '\x1b[?2026h\x1b[20;3H\x1b[?25h\x1b[?2026l',
+  ];
+  const clock = setInterval(() => frames.forEach((frame) => print(frame, 50)), 5);
   onTestFinished(() => clearInterval(clock));
   const begun = performance.now();
   const sent = session.send('Hello');
   await vi.waitUntil(() => typed.length > 0, { timeout: 15_000 });
   expect(typed).toEqual(['\x1b[200~Hello\x1b[201~']);
   expect(performance.now() - begun).toBeLessThan(TIMINGS.BEFORE_SEND.atMost / 2);
+  expect(events.flatMap((event) => (event.type === 'data' ? event.chunk : []))).toEqual(expect.arrayContaining(frames));
   session.onExit(0);
   expect(await sent).toBe('takenBack');
 });

@@ -199,9 +199,9 @@ export class TerminalSession implements RunningPane {
     this.#output.append(chunk);
     this.#options.screen?.write(chunk);
     this.#questions.printed(chunk);
-    if (this.#cli.hasKnownScreen && isOrnament(chunk)) return;
-    this.#typist.heard();
-    this.#program.printed(chunk);
+    const isNews = !this.#cli.hasKnownScreen || !isOrnament(chunk);
+    if (isNews) this.#typist.heard();
+    this.#program.printed(chunk, isNews);
   };
 
   /** The sink of the watcher. */
