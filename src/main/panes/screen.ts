@@ -40,14 +40,8 @@ const inPieces = (text: string): string[] => {
   return cuts.map((from, at) => text.slice(from, cuts[at + 1]));
 };
 
-/** After its start, Codex lets dots (U+2800 to U+28FF) dance around its input line for some 17 s, and reads keys meanwhile. */
+/** Also the dots of `dancingDots.ts`. */
 const BLANKS = /[\u00a0\u2800-\u28ff]/g;
-// oxlint-disable-next-line no-control-regex -- escape sequences begin with one
-const ONLY_BLANKS = /^(?:\x1b\[(?:\?(?:25|2026)[hl]|[\d;]*[HKm])|[ \u2800-\u28ff])*$/;
-
-/** Such dots alone, or a frame without a change. What only erases, as a key of the person does, is none. */
-export const isOrnament = (chunk: string): boolean =>
-  ONLY_BLANKS.test(chunk) && (/[\u2800-\u28ff]/.test(chunk) || !/[ K]/.test(chunk));
 
 /** The serializer leaves these out: whether the cursor shows, and the form in which the mouse is told. */
 const CURSOR = 25;

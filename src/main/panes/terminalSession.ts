@@ -5,6 +5,7 @@ import { isTerminalReport, isTyped } from '@halvek/shared/terminalReport';
 import { KILL_GRACE_MS } from '../common/processGroup.ts';
 import { isMenu, isView, stillStarts, waitsForPrompt } from './agentScreen.ts';
 import type { AnswerResult, Delivery, PaneSink, PendingPrompt, RunningPane, SendOptions } from './contract.ts';
+import { DancingDots } from './dancingDots.ts';
 import { takesPaste } from './detect.ts';
 import {
   CANCELLING_KEYS,
@@ -16,7 +17,7 @@ import {
 import { TYPING_MAX_WAIT_MS, TYPING_PAUSE_MS } from '../common/personTypes.ts';
 import type { Terminal } from './pty.ts';
 import { HEARING_TIMINGS, isEffortCommand, Receipts, startsAnew } from './receipts.ts';
-import { isOrnament, type Screen } from './screen.ts';
+import type { Screen } from './screen.ts';
 import { ScrollbackBuffer } from './scrollback.ts';
 import { type Stopped, Stopper, STOPPING_TIMINGS } from './stopper.ts';
 import { TerminalQuestions } from './terminalQuestions.ts';
@@ -101,6 +102,7 @@ export class TerminalSession implements RunningPane {
   readonly #stopper: Stopper;
   readonly #receipts: Receipts;
   readonly #cli: TerminalTraits;
+  readonly #dots = new DancingDots();
   #turn: Turn = { isOurs: false };
   #sends: Promise<unknown> = Promise.resolve();
   #interrupts = 0;
@@ -199,7 +201,7 @@ export class TerminalSession implements RunningPane {
     this.#output.append(chunk);
     this.#options.screen?.write(chunk);
     this.#questions.printed(chunk);
-    const isNews = !this.#cli.hasKnownScreen || !isOrnament(chunk);
+    const isNews = !this.#cli.hasKnownScreen || !this.#dots.goOnWith(chunk);
     if (isNews) this.#typist.heard();
     this.#program.printed(chunk, isNews);
   };
