@@ -265,8 +265,9 @@ test('a prompt does not wait for the dots that dance around the input line of Co
 test('only between dots is a frame without a change no news: Codex also draws such ones while it still starts', () => {
   const [same, dots, erased] = ['\x1b[?2026h\x1b[0m\x1b[20;3H\x1b[?2026l', '\x1b[19;9H⠂ ', '\x1b[20;8H\x1b[K'];
   const dance = new DancingDots();
-  const chunks = [same, dots, same, dots, erased, same, dots, '\x1b]0;⠸ shop\x07', same];
-  expect(chunks.filter((chunk) => dance.goOnWith(chunk))).toEqual([dots, same, dots, dots]);
+  const cut = [`${dots}\x1b[38;2`, ';59m⠄'];
+  const chunks = [same, dots, same, ...cut, erased, same, dots, '\x1b]0;⠸ shop\x07', same];
+  expect(chunks.filter((chunk) => dance.goOnWith(chunk))).toEqual([dots, same, ...cut, dots]);
 });
 
 const CLAUDE_AT_REST = `\x1b[2J\x1b[5H❯ Hello\x1b[21H${'─'.repeat(80)}\x1b[23H${'─'.repeat(80)}\x1b[22H❯ `;

@@ -215,7 +215,8 @@ export class Typist {
       await this.until(() => isTaken() || isDrawn() || isOver(), timings.ECHO_MAX_WAIT_MS);
       if (stillStarts(this.#rows())) {
         await this.until(() => !stillStarts(this.#rows()) || isOver(), timings.START_MAX_WAIT_MS);
-        if (!terminal.running || stillStarts(this.#rows())) return false; // it could not start, and has not heard it
+        const isStuck = stillStarts(this.#rows()) && !isTaken();
+        if (!terminal.running || isStuck) return false; // it could not start, and has not heard it
         await this.until(() => isTaken() || isOver(), timings.AFTER_ECHO.atMost);
       }
       if (isTaken()) await this.until(() => isAtWork() || this.#isDrawn(), timings.AFTER_ECHO.atMost);
