@@ -3,6 +3,7 @@ import { limitCounts } from '@halvek/shared/terminalCounts';
 import type * as Serialize from '@xterm/addon-serialize';
 import type * as Graphemes from '@xterm/addon-unicode-graphemes';
 import type * as Headless from '@xterm/headless';
+import { DancingDots } from './dancingDots.ts';
 
 /** The emulator takes 30 ms and 6 MB, so it comes with the first agent's pane. Node finds no names in it to import. */
 const load = createRequire(import.meta.url);
@@ -52,6 +53,7 @@ export class Screen {
   readonly #emulator: Headless.Terminal;
   readonly #serializer: Serialize.SerializeAddon;
   readonly #modes = new Map<unknown, string>();
+  readonly #dots = new DancingDots();
   #title = '';
   #titledAt: number | undefined;
   /** The emulator reads a moment later, in slices. */
@@ -83,16 +85,19 @@ export class Screen {
     }
   }
 
-  write(chunk: string): void {
+  /** False when it is no news. */
+  write(chunk: string): boolean {
     const all = this.#unfinished + chunk;
     this.#unfinished = UNFINISHED_SEQUENCE.exec(all.slice(-256))?.[0] ?? '';
     const text = all.slice(0, all.length - this.#unfinished.length);
-    if (!text || this.#unreadLength > MOST_UNREAD) return;
+    const isNews = !this.#dots.goOnWith(text);
+    if (!text || this.#unreadLength > MOST_UNREAD) return isNews;
     this.#unreadLength += text.length;
     for (const piece of inPieces(text)) {
       this.#unread.push(piece);
       this.#emulator.write(piece, () => (this.#unreadLength -= this.#unread.shift()!.length));
     }
+    return isNews;
   }
 
   resize(cols: number, rows: number): void {

@@ -4,7 +4,6 @@ import type { AdapterId } from '@halvek/shared/domain/adapter';
 import { emptyMetrics } from '@halvek/shared/domain/pane';
 import type { PaneEvent } from '@halvek/shared/domain/paneEvent';
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
-import { DancingDots } from './dancingDots.ts';
 import type { KeyMode } from './keyReader.ts';
 import type { PaneWatcher } from './programObserver.ts';
 import type { Terminal } from './pty.ts';
@@ -264,10 +263,10 @@ test('a prompt does not wait for the dots that dance around the input line of Co
 
 test('only between dots is a frame without a change no news: Codex also draws such ones while it still starts', () => {
   const [same, dots, erased] = ['\x1b[?2026h\x1b[0m\x1b[20;3H\x1b[?2026l', '\x1b[19;9H⠂ ', '\x1b[20;8H\x1b[K'];
-  const dance = new DancingDots();
+  const screen = new Screen({ cols: 80, rows: 24 });
   const cut = [`${dots}\x1b[38;2`, ';59m⠄'];
   const chunks = [same, dots, same, ...cut, erased, same, dots, '\x1b]0;⠸ shop\x07', same];
-  expect(chunks.filter((chunk) => dance.goOnWith(chunk))).toEqual([dots, same, ...cut, dots]);
+  expect(chunks.filter((chunk) => !screen.write(chunk))).toEqual([dots, same, ...cut, dots]);
 });
 
 const CLAUDE_AT_REST = `\x1b[2J\x1b[5H❯ Hello\x1b[21H${'─'.repeat(80)}\x1b[23H${'─'.repeat(80)}\x1b[22H❯ `;

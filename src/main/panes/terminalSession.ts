@@ -5,7 +5,6 @@ import { isTerminalReport, isTyped } from '@halvek/shared/terminalReport';
 import { KILL_GRACE_MS } from '../common/processGroup.ts';
 import { isMenu, isView, stillStarts, waitsForPrompt } from './agentScreen.ts';
 import type { AnswerResult, Delivery, PaneSink, PendingPrompt, RunningPane, SendOptions } from './contract.ts';
-import { DancingDots } from './dancingDots.ts';
 import { takesPaste } from './detect.ts';
 import {
   CANCELLING_KEYS,
@@ -102,7 +101,6 @@ export class TerminalSession implements RunningPane {
   readonly #stopper: Stopper;
   readonly #receipts: Receipts;
   readonly #cli: TerminalTraits;
-  readonly #dots = new DancingDots();
   #turn: Turn = { isOurs: false };
   #sends: Promise<unknown> = Promise.resolve();
   #interrupts = 0;
@@ -199,9 +197,9 @@ export class TerminalSession implements RunningPane {
   readonly onData = (chunk: string): void => {
     if (this.#closed) return;
     this.#output.append(chunk);
-    this.#options.screen?.write(chunk);
+    const changesScreen = this.#options.screen?.write(chunk) ?? true;
     this.#questions.printed(chunk);
-    const isNews = !this.#cli.hasKnownScreen || !this.#dots.goOnWith(chunk);
+    const isNews = changesScreen || !this.#cli.hasKnownScreen;
     if (isNews) this.#typist.heard();
     this.#program.printed(chunk, isNews);
   };
