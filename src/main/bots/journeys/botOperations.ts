@@ -250,7 +250,7 @@ export const botOperations = (rows: JourneyRows, turns: JourneyTurns) => {
     ),
 
     botTrack: writing((input: { key: string; label: string } & Maybe<CardTexts> & Grounds, call) => {
-      const { scheduleId, botId, run } = call.turn;
+      const { scheduleId, botId, begunAt, run } = call.turn;
       const playbook = playbookOf(call.journey);
       const key = keyOf(input.key);
       const known = rows.entityByKey(scheduleId, key);
@@ -272,7 +272,7 @@ export const botOperations = (rows: JourneyRows, turns: JourneyTurns) => {
         notes: sanitizeOneLine(input.notes ?? '', BOT_JOURNEY_NOTES_MAX),
         fields,
         stageId: playbook.stages[0]!.id,
-        stageEnteredAt: now,
+        stageEnteredAt: begunAt,
         status: 'active',
         nextActionAt: null,
         lastStepRun: run.runNumber, // being tracked is its step of this run
@@ -315,12 +315,12 @@ export const botOperations = (rows: JourneyRows, turns: JourneyTurns) => {
     ),
 
     botAdvance: onCard(
-      ({ toStage, note = '' }: { toStage: string } & Maybe<{ note: string }>, entity, { run }, playbook) => {
+      ({ toStage, note = '' }: { toStage: string } & Maybe<{ note: string }>, entity, { begunAt, run }, playbook) => {
         checkAdvance(entity, playbook, toStage, run.runNumber, Date.now());
         const moved = {
           ...entity,
           stageId: toStage,
-          stageEnteredAt: Date.now(),
+          stageEnteredAt: begunAt,
           nextActionAt: null,
           lastStepRun: run.runNumber,
         };
@@ -360,7 +360,7 @@ export const botOperations = (rows: JourneyRows, turns: JourneyTurns) => {
           const words = writeChanges({ kind: 'botStatus', from: old.status, to: status });
           entity = appendEvent(withStatus(entity, status, 'bot'), run.runNumber, 'status', words);
         }
-        const at = waitHours && postpone(old, waitHours, Date.now());
+        const at = waitHours && postpone(old, waitHours, turn.begunAt);
         if (at && at !== old.nextActionAt) {
           entity = appendEvent(
             { ...entity, nextActionAt: at },

@@ -90,6 +90,22 @@ test('the pace is enforced, and a refusal changes nothing', async () => {
   ]);
 });
 
+test('a wait as long as the interval is over at the next run, however late in its run the step came', async () => {
+  const { call, nextRun, track, scheduler, id, row } = await setUp();
+  await scheduler.runNow(id);
+  vi.advanceTimersByTime(60_000); // other bots were at work
+  nextRun();
+  vi.advanceTimersByTime(5 * 60_000);
+  await track('ana');
+  await track('bo');
+  await call('update', { key: 'bo', waitHours: 1 });
+  vi.setSystemTime(row().nextRunAt! - 1);
+  expect(nextRun()).toContain('Due now: 0 ');
+  vi.setSystemTime(row().nextRunAt!);
+  expect(nextRun()).toContain('Due now: 2 ');
+  expect((await call('advance', { key: 'bo', toStage: 'invite' })).ok).toBe(true);
+});
+
 test('after a kill in mid-run the next one has a number of its own; a long key can be passed back as it is printed', async () => {
   const { track, state, id, conversationId } = await setUp();
   const key = `https://site.com/${'a'.repeat(240)}`;

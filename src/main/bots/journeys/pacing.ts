@@ -25,7 +25,11 @@ const stageWaitEnd = ({ stageId, stageEnteredAt }: Entity, playbook: Playbook) =
 export const entityReadyAt = (entity: Entity, playbook: Playbook | null): number | null => {
   const { status, stageId, stageEnteredAt, nextActionAt, timeline } = entity;
   if (status !== 'active' || !playbook || stageIndex(playbook, stageId) < 0) return null;
-  const hasActed = () => timeline.some(({ by, type, at }) => by === 'bot' && type === 'action' && at >= stageEnteredAt);
+  const hasActed = () =>
+    timeline.some(
+      (event) =>
+        event.by === 'bot' && event.type === 'action' && event.stageId === stageId && event.at >= stageEnteredAt,
+    );
   if (nextStageOf(playbook, stageId) === null && nextActionAt === null && hasActed()) return null;
   return Math.max(stageWaitEnd(entity, playbook), nextActionAt ?? 0);
 };
@@ -50,8 +54,8 @@ export const cutOff = (entities: readonly Entity[], runs: readonly BotJourneyRun
 };
 
 /** When the next action may come, at the earliest. It only ever becomes later. */
-export const postpone = ({ nextActionAt }: Entity, hours: number, now: number): number =>
-  Math.max(Math.round(now + Math.min(hours * 60, BOT_JOURNEY_MAX_WAIT_MINUTES) * MINUTE), nextActionAt ?? 0);
+export const postpone = ({ nextActionAt }: Entity, hours: number, from: number): number =>
+  Math.max(Math.round(from + Math.min(hours * 60, BOT_JOURNEY_MAX_WAIT_MINUTES) * MINUTE), nextActionAt ?? 0);
 
 export const checkTouch = ({ status }: Entity): void => {
   if (status === 'opted_out') refuse('FROZEN', 'This entity opted out. Never contact it again, in any way.');

@@ -10,6 +10,8 @@ import { compileJourneyBlock, JOURNEY_OFFER } from './texts.ts';
 export interface JourneyTurn {
   scheduleId: string;
   botId: string;
+  /** When its schedule fell due. Waits count from here: from a step later in the run, the next run would come too early. */
+  begunAt: number;
   run: Omit<BotJourneyRun, 'at' | 'status'>;
   writes: number;
   actionsByEntity: Map<string, number>;
@@ -55,6 +57,7 @@ export class JourneyTurns implements TurnHook {
       const turn = this.#open.get(runId) ?? {
         scheduleId,
         botId,
+        begunAt: (trigger === 'chat' ? null : schedule.lastRunAt) ?? Date.now(),
         run: { ...NO_COUNTS, runNumber: rows.runNumbers.of(scheduleId, runId), trigger },
         writes: 0,
         actionsByEntity: new Map(),
