@@ -10,6 +10,7 @@ import { delegationAsks } from './asks/delegation.ts';
 import { Uploads } from './attachments/uploads.ts';
 import type { BotRunEnding, BotSeams, BotSendInput, BotTurnContext, LiveTurn } from './contract.ts';
 import { isOpen } from './delegation/guards.ts';
+import { failInterrupted } from './delegation/interrupted.ts';
 import { BotRouter } from './delegation/router.ts';
 import { BotImageDropBox, turnKey } from './images/dropBox.ts';
 import { DelegationImageLedger } from './images/handBack.ts';
@@ -177,9 +178,10 @@ export class BotService {
     return botId === undefined ? Promise.try(remove) : this.#remove({ botId, conversationId }, remove);
   }
 
-  /** Ends when the half answers are stored, and the CLIs are gone. */
+  /** Ends when the half answers are stored, and the CLIs are gone. Nobody has stopped what they asked of others. */
   async shutdown(): Promise<void> {
     this.#isClosed = true;
+    failInterrupted(this.#options.state.bots);
     const sealed = this.#stopWork(() => true);
     this.router.dispose();
     await Promise.all([sealed, this.#options.runtime.shutdown()]);

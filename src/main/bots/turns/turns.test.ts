@@ -303,13 +303,13 @@ test('deleting a bot frees the one that waits for it, and leaves no right to an 
   expect(afterBotDeleted).toHaveBeenCalledOnce();
 });
 
-test('the end of the app keeps the half answer, closes the hops and takes nothing new', async () => {
+test('the end of the app keeps the half answer, lets the person try its requests again, and takes nothing new', async () => {
   const { hire, service, row } = testBots();
   const [ada, bob] = [hire('Ada', { delegation: { canDelegate: true } }), hire('Bob')];
   (await ada.begin()).tell({ kind: 'delta', text: 'Half' });
   const taskId = await ada.ask(bob);
   await service.shutdown();
   expect(ada.messages()[1]).toMatchObject({ text: 'Half', status: 'canceled', delegationIds: [taskId] });
-  expect(row(taskId).status).toBe('canceled');
+  expect(row(taskId)).toMatchObject({ status: 'failed', error: { code: 'bots/interrupted' }, isUnread: true });
   expect(() => bob.send('Hello')).toThrow('shutting down');
 });
