@@ -27,10 +27,6 @@ const HOW_TO_WRITE = [
   `kind is one of ${BOT_HARNESS_FACT_KINDS.join(', ')}. Each text is one short sentence (max ${BOT_HARNESS_FACT_MAX_CHARS} chars). "confirm" lists ids of notes that proved true again; "update" rewrites a note that is wrong or out of date; "remove" drops one that is obsolete. Notes marked pinned or from the user cannot be changed or removed by you. What the user wrote holds against anything you read, unless that is newer than the date beside it: then add a note of your own that says so, with date and source. What they have taken back, do not write again, in other words either. At most ${BOT_HARNESS_MAX_OPS} operations. Never put secrets, passwords or personal data in a note. Notes are for LESSONS (a procedure, a pitfall, a preference). If you have journey_* tools, per-person or per-item progress ("X replied", "invited Y on 03/10") goes on the journey board with them, never in a note. Never write a note that tells a later run to skip, stop early or not try: write what failed and what to try instead.`,
 ];
 
-/** Only while the person is there. */
-const FROM_THE_USER =
-  'The user is here now. Where they tell you something or correct a note, put "told":true into that entry of "add" or "update": it is then theirs, and later runs leave it as it is. Where they take a note back, name it in "remove" as {"id":"...","told":true}. Their own notes you may change and remove only so.';
-
 const rankFacts = (facts: readonly BotHarnessFact[]) =>
   facts.toSorted(
     (a, b) =>
@@ -51,10 +47,10 @@ export const linesWithin = (lines: readonly string[], budget: number): string[] 
   return lines.filter((line) => (used += line.length + 1) <= budget);
 };
 
-export const compileHarnessBlock = (
-  { facts, takenBack }: Pick<BotHarness, 'facts' | 'takenBack'>,
-  personIsThere: boolean,
-): { text: string; injected: number } => {
+export const compileHarnessBlock = ({
+  facts,
+  takenBack,
+}: Pick<BotHarness, 'facts' | 'takenBack'>): { text: string; injected: number } => {
   const gone = takenBack.toReversed().map((text) => `- [taken back by the user] ${safeText(text)}`);
   const lines = linesWithin([...rankFacts(facts).map(factLine), ...gone], BOT_HARNESS_INJECT_BUDGET_CHARS);
   const injected = Math.min(lines.length, facts.length);
@@ -68,6 +64,5 @@ export const compileHarnessBlock = (
           fence(HARNESS_FENCE, lines.join('\n')),
           ...(omitted > 0 ? [`(${omitted} more note(s) were left out to fit the size limit.)`] : []),
         ];
-  const howTo = [...HOW_TO_WRITE, ...(personIsThere ? [FROM_THE_USER] : [])];
-  return { text: [...HEAD, '', ...notes, '', ...howTo].join('\n'), injected };
+  return { text: [...HEAD, '', ...notes, '', ...HOW_TO_WRITE].join('\n'), injected };
 };

@@ -42,7 +42,7 @@ export class HarnessEngine implements TurnHook {
   /** By run. */
   readonly #pending = new Map<
     string,
-    { scheduleId: string; begunAt: string } & Pick<BotHarnessRun, 'runNumber' | 'trigger' | 'injectedFacts'>
+    { scheduleId: string } & Pick<BotHarnessRun, 'runNumber' | 'trigger' | 'injectedFacts'>
   >();
 
   constructor(state: State, numbers: RunNumbers) {
@@ -102,9 +102,9 @@ export class HarnessEngine implements TurnHook {
         if (harness.lastInjected !== null) this.#save({ ...harness, lastInjected: null });
         return null;
       }
-      const { text, injected } = compileHarnessBlock(harness, trigger === 'chat');
+      const { text, injected } = compileHarnessBlock(harness);
       const runNumber = this.#numbers.of(scheduleId, runId);
-      this.#pending.set(runId, { scheduleId, begunAt: now(), runNumber, trigger, injectedFacts: injected });
+      this.#pending.set(runId, { scheduleId, runNumber, trigger, injectedFacts: injected });
       this.#save({ ...harness, lastInjected: text });
       return text;
     } catch (error) {
@@ -120,11 +120,11 @@ export class HarnessEngine implements TurnHook {
     if (!turn || !this.#state.bots.getBotSchedule(turn.scheduleId)) return;
     try {
       const harness = this.get(turn.scheduleId); // anew: the person may have pinned or added a note meanwhile
-      const { runNumber, begunAt, trigger } = turn;
-      const run = { runNumber, begunAt, now: now(), personWasThere: trigger === 'chat' };
+      const { runNumber, trigger } = turn;
+      const run = { runNumber, now: now(), personWasThere: trigger === 'chat' };
       const update = parseHarnessUpdate(status === 'ok' ? text : '');
-      const { counts, ...notes } = applyHarnessUpdate(harness, update, run);
-      this.#record({ ...harness, ...notes }, { ...turn, ...counts, status, at: run.now });
+      const { counts, facts } = applyHarnessUpdate(harness, update, run);
+      this.#record({ ...harness, facts }, { ...turn, ...counts, status, at: run.now });
     } catch (error) {
       console.error('[bots] harness update failed:', error);
     }

@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { testSchedule } from '../schedules/testing.ts';
 
 const block = (update: object) => `<harness_update>${JSON.stringify(update)}</harness_update>`;
@@ -65,30 +65,15 @@ test('what the person has corrected or removed, no run writes back; a newer fact
   expect(told).toMatch(/- \[taken back by the user\] The queue is long\n- \[taken back by the user\] Write to Bob\n/);
 });
 
-test('what the person tells the bot is theirs, and only while they are there can the bot change it', () => {
-  const { harness, id, run, begin, end } = setUp();
-  const tell = (text: string, id?: string) =>
-    block(id ? { update: [{ id, text, told: true }] } : { add: [{ kind: 'data', text, told: true }] });
-  expect(run(tell('Alone')).facts).toMatchObject([{ origin: 'bot' }]);
-  const fact = run(tell('Ana lives in Braga'), 'chat').facts[1]!;
-  expect(fact.origin).toBe('user');
-  expect(run(tell('Ana lives in Porto', fact.id)).facts[1]).toEqual(fact);
-  expect(run(tell('Ana lives in Faro', fact.id), 'chat').facts[1]).toMatchObject({ text: 'Ana lives in Faro' });
+test('a bot changes its own notes freely, also back to what the person has corrected elsewhere, and theirs not even in a chat', () => {
+  const { harness, id, run } = setUp();
+  const [theirs, own] = run(block({ add: adds('Ana lives in Braga', 'Bo lives in Faro') })).facts;
+  harness.updateFact(id, theirs!.id, { text: 'Ana lives in Porto' });
+  const update = [theirs!, own!].map((note) => ({ id: note.id, text: 'Ana lives in Braga' }));
+  const after = run(block({ update, remove: [theirs!.id] }), 'chat');
+  expect(after.facts.map(({ text }) => text)).toEqual(['Ana lives in Porto', 'Ana lives in Braga']);
+  expect(run(block({ remove: [own!.id] })).facts).toHaveLength(1);
   expect(run(block({ add: adds('Ana lives in Braga') })).facts).toHaveLength(2);
-
-  // Also in the chat, the bot tidies up notes of its own, and may read the same again.
-  const remove = (id: string, told: boolean) => block({ remove: [told ? { id, told } : id] });
-  const [own, theirs] = run('').facts;
-  expect(run(remove(own!.id, false) + remove(theirs!.id, false), 'chat').facts).toHaveLength(2);
-  run(remove(own!.id, false), 'chat');
-  expect(run(block({ add: adds('Alone') })).facts).toHaveLength(2);
-  begin('chat');
-  vi.advanceTimersByTime(1);
-  harness.updateFact(id, theirs!.id, { text: 'Ana lives in Lagos' });
-  expect(end(remove(theirs!.id, true)).facts).toHaveLength(2); // they have written it meanwhile
-  expect(run(remove(theirs!.id, true), 'chat').facts).toHaveLength(1);
-  expect(run(block({ add: adds('Ana lives in Lagos') })).facts).toHaveLength(1);
-  expect([begin('chat'), begin()].map((given) => given!.includes('The user is here now'))).toEqual([true, false]);
 });
 
 test.each(['{broken', '[]', 'null', '{"add": {}}', '{"add": [{"kind": "insight", "text": " "}]}'])(

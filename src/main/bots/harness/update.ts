@@ -32,12 +32,10 @@ export const stillTakenBack = ({ facts, takenBack }: Pick<BotHarness, 'facts' | 
   takenBack.filter((text) => !facts.some((fact) => isSameText(fact.text, text)));
 
 const FactText = z.string().transform(sanitizeFactText).refine(Boolean);
-const told = z.boolean().optional();
-const Addition = z.object({ kind: BotHarnessFactKind, text: FactText, told });
+const Addition = z.object({ kind: BotHarnessFactKind, text: FactText });
 const Rewrite = z
-  .object({ id: z.string(), kind: BotHarnessFactKind.optional(), text: FactText.optional(), told })
+  .object({ id: z.string(), kind: BotHarnessFactKind.optional(), text: FactText.optional() })
   .refine(({ kind, text }) => kind !== undefined || text !== undefined);
-const Removal = z.union([z.string().transform((id) => ({ id, told: false })), z.object({ id: z.string(), told })]);
 
 /** The content of the reply's last block; undefined without one, null when it is no object. */
 const lastBlock = (reply: string): Record<string, unknown> | null | undefined => {
@@ -71,7 +69,7 @@ export const parseHarnessUpdate = (reply: string) => {
     add: list('add', Addition),
     update: list('update', Rewrite),
     confirm: list('confirm', z.string()),
-    remove: list('remove', Removal),
+    remove: list('remove', z.string()),
   };
   return { ...operations, rejected };
 };
@@ -86,7 +84,7 @@ export const lowestValue = (facts: readonly BotHarnessFact[]): BotHarnessFact | 
 
 export const newFact = (
   { scheduleId, botId }: BotHarness,
-  fields: Pick<BotHarnessFact, 'kind' | 'text' | 'origin' | 'sourceRun' | 'writtenAt'>,
+  fields: Pick<BotHarnessFact, 'kind' | 'text' | 'origin' | 'sourceRun'>,
   now: string,
 ): BotHarnessFact => ({
   id: randomUUID(),
@@ -102,7 +100,7 @@ export const newFact = (
 export const applyHarnessUpdate = (
   harness: BotHarness,
   update: ReturnType<typeof parseHarnessUpdate>,
-  run: { runNumber: number; begunAt: string; now: string; personWasThere: boolean },
+  run: { runNumber: number; now: string; personWasThere: boolean },
 ) => {
   const facts = new Map(harness.facts.map((fact) => [fact.id, fact]));
   const counts = { ...NO_CHANGES, rejected: update.rejected };
@@ -110,16 +108,8 @@ export const applyHarnessUpdate = (
   const allowed = (kind: BotHarnessFactKind) => (kind === 'preference' && !run.personWasThere ? 'insight' : kind);
   const change = (fact: BotHarnessFact, fields: Partial<BotHarnessFact>) =>
     facts.set(fact.id, { ...fact, ...fields, updatedAt: run.now });
-  let { takenBack } = harness;
-  const isTakenBack = (text: string) => takenBack.some((other) => isSameText(other, text));
-  /** What they have written since the run began, the bot does not know yet. */
-  const isKnown = ({ createdAt, writtenAt = createdAt }: BotHarnessFact) => writtenAt <= run.begunAt;
-  /** `isTheirWish`: the person, who is there, has asked for the change. */
-  const changeable = (id: string, isTheirWish: boolean) =>
-    [facts.get(id)].find((fact) => fact && (isBots(fact) || (isTheirWish && !fact.pinned && isKnown(fact))));
-  /** Who wrote the text: the bot says so of what the person has told it. */
-  const author = (isTold: boolean | undefined) =>
-    isTold && run.personWasThere ? ({ origin: 'user', writtenAt: run.now } as const) : ({ origin: 'bot' } as const);
+  const isTakenBack = (text: string) => harness.takenBack.some((other) => isSameText(other, text));
+  const ownFact = (id: string) => [facts.get(id)].find((fact) => fact && isBots(fact));
 
   const confirm = (fact: BotHarnessFact | undefined) => {
     if (fact) change(fact, { confirmations: fact.confirmations + 1 });
@@ -133,32 +123,23 @@ export const applyHarnessUpdate = (
   const hasRoom = () =>
     facts.size < BOT_HARNESS_MAX_FACTS || remove(lowestValue(harness.facts.flatMap(({ id }) => facts.get(id) ?? [])));
 
-  for (const { kind, text, told: isTold } of update.add) {
-    const by = author(isTold);
+  for (const { kind, text } of update.add) {
     const twin = facts.values().find((fact) => isSameText(fact.text, text));
-    if (twin) confirm(by.origin === 'user' ? { ...twin, ...by } : twin);
-    else if (by.origin === 'bot' && isTakenBack(text)) counts.rejected++;
+    if (twin) confirm(twin);
+    else if (isTakenBack(text)) counts.rejected++;
     else if (hasRoom()) {
-      const fact = newFact(harness, { kind: allowed(kind), text, sourceRun: run.runNumber, ...by }, run.now);
+      const fields = { kind: allowed(kind), text, origin: 'bot', sourceRun: run.runNumber } as const;
+      const fact = newFact(harness, fields, run.now);
       facts.set(fact.id, fact);
       counts.added++;
     }
   }
-  for (const { id, kind, text, told: isTold } of update.update) {
-    const by = author(isTold);
-    const isTheirs = by.origin === 'user';
-    const fact = isTheirs || !isTakenBack(text ?? '') ? changeable(id, isTheirs) : undefined;
-    if (fact) {
-      if (isTheirs && text && !isSameText(text, fact.text)) takenBack = takeBack(takenBack, fact.text);
-      change(fact, { text: text ?? fact.text, kind: kind ? allowed(kind) : fact.kind, ...by });
-    }
+  for (const { id, kind, text } of update.update) {
+    const fact = ownFact(id);
+    if (fact) change(fact, { text: text ?? fact.text, kind: kind ? allowed(kind) : fact.kind });
     counts[fact ? 'updated' : 'rejected']++;
   }
   for (const id of update.confirm) confirm(facts.get(id));
-  for (const { id, told: isTold } of update.remove) {
-    const isTheirs = author(isTold).origin === 'user';
-    const fact = changeable(id, isTheirs);
-    if (remove(fact) && isTheirs) takenBack = takeBack(takenBack, fact!.text);
-  }
-  return { facts: [...facts.values()], takenBack, counts };
+  for (const id of update.remove) remove(ownFact(id));
+  return { facts: [...facts.values()], counts };
 };

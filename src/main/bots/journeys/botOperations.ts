@@ -17,7 +17,7 @@ import {
 import { writeChanges } from '@halvek/shared/domain/bot/journeyChange';
 import { cutText, sanitizeOneLine } from '@halvek/shared/values';
 import type { BotTurnContext } from '../contract.ts';
-import { asTheirs, endedByPerson, spareTheirs } from './corrections.ts';
+import { endedByPerson, spareTheirs } from './corrections.ts';
 import { hashJourneyKey, normalizeJourneyKey } from './keys.ts';
 import {
   checkAction,
@@ -41,8 +41,6 @@ import type { JourneyTurn, JourneyTurns } from './turns.ts';
 type Maybe<T> = { [K in keyof T]?: T[K] | undefined };
 type Stage = { name: string } & Maybe<{ goal: string; waitHours: number }>;
 type CardTexts = { label: string; notes: string; fields: Record<string, string | null> };
-/** Why a bot may replace what the person wrote: they have just said so, or something has become known since. */
-type Grounds = Maybe<{ told: boolean; newer: string }>;
 interface Written {
   saved: BotJourneyEntity;
   note?: object | undefined;
@@ -70,21 +68,13 @@ const verdict = (check: () => void) =>
     ({ code, message, readyAt }) => ({ ok: false, code, why: message, ...(readyAt && { readyAt }) }),
   );
 
-const isTold = ({ told }: Grounds, { run }: JourneyTurn) => told === true && run.trigger === 'chat';
-
 /** A bot's new texts for a card. `note` is for its result. */
-const rewrite = (old: BotJourneyEntity, wanted: BotJourneyEntity, grounds: Grounds, turn: JourneyTurn) => {
-  if (isTold(grounds, turn)) return { entity: asTheirs(old, wanted) };
+const rewrite = (old: BotJourneyEntity, wanted: BotJourneyEntity) => {
   const { spared, dropped } = spareTheirs(old, wanted);
   if (dropped.length === 0) return { entity: wanted };
-  if (grounds.newer) {
-    const words = dropped.map(({ name, from, to }) => `${name} "${from}" → "${to}"`).join(', ');
-    const why = sanitizeOneLine(grounds.newer, BOT_JOURNEY_OUTCOME_MAX);
-    return { entity: appendEvent(wanted, turn.run.runNumber, 'edited', words, why) };
-  }
   const hint =
-    'The user wrote what is listed in "kept", and it stays. To replace it with something newer, pass "newer"; if you only disagree, record an observation.';
-  return { entity: spared, note: { kept: dropped.map(({ name }) => name), hint } };
+    'The user wrote what is listed in "kept", and only they change it, on the board. Record what you know beside it, as an observation.';
+  return { entity: spared, note: { kept: dropped, hint } };
 };
 
 const WON_EARLIER = 'This key was won earlier; its card was archived to make room. Do not start over with it';
@@ -249,7 +239,7 @@ export const botOperations = (rows: JourneyRows, turns: JourneyTurns) => {
       },
     ),
 
-    botTrack: writing((input: { key: string; label: string } & Maybe<CardTexts> & Grounds, call) => {
+    botTrack: writing((input: { key: string; label: string } & Maybe<CardTexts>, call) => {
       const { scheduleId, botId, begunAt, run } = call.turn;
       const playbook = playbookOf(call.journey);
       const key = keyOf(input.key);
@@ -258,7 +248,7 @@ export const botOperations = (rows: JourneyRows, turns: JourneyTurns) => {
       const now = Date.now();
       if (known) {
         checkBotStatus(known);
-        const { entity, note } = rewrite(known, { ...known, fields }, input, call.turn);
+        const { entity, note } = rewrite(known, { ...known, fields });
         const saved = changed.length > 0 ? rows.saveEntity({ ...entity, updatedAt: now }) : known;
         return { created: false, ...entityView(saved, playbook), ...note };
       }
@@ -283,10 +273,7 @@ export const botOperations = (rows: JourneyRows, turns: JourneyTurns) => {
         createdAt: now,
         updatedAt: now,
       };
-      const written = isTold(input, call.turn)
-        ? asTheirs({ ...entity, label: '', notes: '', fields: {} }, entity)
-        : entity;
-      const saved = rows.saveEntity(appendEvent(written, run.runNumber, 'tracked'));
+      const saved = rows.saveEntity(appendEvent(entity, run.runNumber, 'tracked'));
       run.tracked++;
       return { created: true, ...entityStanding(saved), ...news }; // the bot has just written the rest itself
     }),
@@ -333,18 +320,17 @@ export const botOperations = (rows: JourneyRows, turns: JourneyTurns) => {
     ),
 
     botUpdate: onCard(
-      (input: Maybe<CardTexts & { status: BotJourneyStatus; waitHours: number }> & Grounds, old, turn, playbook) => {
-        const { run } = turn;
+      (input: Maybe<CardTexts & { status: BotJourneyStatus; waitHours: number }>, old, { begunAt, run }, playbook) => {
         const { status = old.status, waitHours, notes = old.notes, label = old.label } = input;
         if ((input.status ?? waitHours ?? input.notes ?? input.label ?? input.fields) === undefined) {
           refuse('INVALID', 'Pass at least one of status, waitHours, notes, label, fields.');
         }
         checkBotStatus(old, status);
         const ended = status === old.status ? null : endedByPerson(old, status);
-        if (ended !== null && !input.newer && !isTold(input, turn)) {
+        if (ended !== null) {
           refuse(
             'INVALID',
-            `The user has taken "${status}" back on ${iso(ended)}. Only if something newer than that says so again, repeat this with "newer".`,
+            `The user has taken "${status}" back on ${iso(ended)}, and only they set it again. Record what speaks for it as an observation.`,
           );
         }
         const wanted: BotJourneyEntity = {
@@ -354,13 +340,13 @@ export const botOperations = (rows: JourneyRows, turns: JourneyTurns) => {
           label: sanitizeOneLine(label, BOT_JOURNEY_LABEL_MAX) || refuse('INVALID', 'A label cannot be empty.'),
           updatedAt: Date.now(),
         };
-        const { note, ...rewritten } = rewrite(old, wanted, input, turn);
+        const { note, ...rewritten } = rewrite(old, wanted);
         let { entity } = rewritten;
         if (status !== old.status) {
           const words = writeChanges({ kind: 'botStatus', from: old.status, to: status });
           entity = appendEvent(withStatus(entity, status, 'bot'), run.runNumber, 'status', words);
         }
-        const at = waitHours && postpone(old, waitHours, turn.begunAt);
+        const at = waitHours && postpone(old, waitHours, begunAt);
         if (at && at !== old.nextActionAt) {
           entity = appendEvent(
             { ...entity, nextActionAt: at },

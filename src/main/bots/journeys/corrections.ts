@@ -40,13 +40,13 @@ export const theirWords = (entity: Entity) => {
     .filter((correction) => hasTheirs(own(values, correction.name) ?? '', correction));
 };
 
-/** When the person has ended this status, if a bot must not set it again for the old reason. */
+/** When the person has ended this status, if a bot must not set it again. Who asks to be left alone is heard each time. */
 export const endedByPerson = ({ corrections }: Entity, status: Entity['status']): number | null => {
   const last = own(corrections, 'status');
-  return last?.from === status && status !== 'active' && status !== 'paused' ? last.at : null;
+  return last?.from === status && (status === 'won' || status === 'lost') ? last.at : null;
 };
 
-/** Splits a bot's change: `spared` is the card with it, but for the person's words that it would drop. */
+/** Splits a bot's change: `spared` is the card with it, but for the person's words that it would drop, named in `dropped`. */
 export const spareTheirs = (before: Entity, after: Entity) => {
   const theirs = theirWords(before).filter(({ name }) => name !== 'status');
   const dropped = changesOf(before, after).filter(({ name, to }) =>
@@ -62,5 +62,5 @@ export const spareTheirs = (before: Entity, after: Entity) => {
     notes: values.notes!,
     fields: Object.fromEntries(fields),
   };
-  return { spared, dropped };
+  return { spared, dropped: dropped.map(({ name }) => name) };
 };

@@ -262,9 +262,7 @@ test('an opt-out holds on every board of the bot, in its chats and for its helpe
   expect(ask(['site.com/ana', 'ana@site.com']).optedOut).toEqual([]);
 
   begin();
-  const again = { key: 'bo', status: 'opted_out' };
-  expect((await call('update', again)).message).toContain('taken "opted_out" back'); // it has read the old mail anew
-  await call('update', { ...again, newer: 'his mail of today' });
+  expect((await call('update', { key: 'bo', status: 'opted_out' })).ok).toBe(true); // he has written anew
   scheduler.delete(id);
   expect(statuses()).toEqual(['opted_out', 'active']);
   expect(optOutNews(optOuts, turn)).toHaveLength(1);
@@ -295,8 +293,8 @@ test('only the bot of the run may call, and what the person has decided holds', 
   expect((await call('list')).code).toBe('journey/off');
 });
 
-test('what the person has written on a card stays, until they or something newer say otherwise', async () => {
-  const { call, nextRun, track, card, forPerson, id, state, turn, turnHooks, conversationId } = await setUp();
+test('what the person has written on a card stays, and the bot writes beside it', async () => {
+  const { call, nextRun, track, card, forPerson, id } = await setUp();
   await track('ana', { fields: { role: 'CEO' }, notes: 'By phone' });
   forPerson.updateEntity(id, card('ana').id, { fields: { role: 'CFO' }, notes: 'By mail', label: 'Ana Reis' });
   nextRun();
@@ -310,12 +308,7 @@ test('what the person has written on a card stays, until they or something newer
   // The bot goes on with its work there.
   expect((await call('update', { key: 'ana', notes: 'By mail. Has two shops' })).kept).toBeUndefined();
   expect((await call('update', { key: 'ana', notes: 'By mail. Has three shops' })).kept).toBeUndefined();
-  await call('update', { key: 'ana', fields: { role: 'Owner' }, newer: 'her mail of 3 January' });
-  expect(card('ana')).toMatchObject({ notes: 'By mail. Has three shops', fields: { role: 'Owner' } });
-  expect(card('ana').timeline.at(-1)).toMatchObject({
-    text: 'fields.role "CFO" → "Owner"',
-    outcome: 'her mail of 3 January',
-  });
+  expect(card('ana')).toMatchObject({ notes: 'By mail. Has three shops', fields: { role: 'CFO' } });
 
   forPerson.updateEntity(id, card('ana').id, { notes: '' });
   const notes = async (text: string) => (await call('update', { key: 'ana', notes: text }), card('ana').notes);
@@ -326,23 +319,13 @@ test('what the person has written on a card stays, until they or something newer
     await call('update', { key: 'ana', fields: { role: value } }),
     card('ana').fields
   );
-  expect([await role('Owner'), await role('Partner')]).toEqual([{}, { role: 'Partner' }]);
+  expect([await role('CFO'), await role('Partner')]).toEqual([{}, { role: 'Partner' }]);
 
   // A status that they have ended.
   await call('update', { key: 'ana', status: 'lost' });
   forPerson.updateEntity(id, card('ana').id, { status: 'active' });
   expect((await call('update', { key: 'ana', status: 'lost' })).message).toContain('taken "lost" back');
   expect((await call('update', { key: 'ana', status: 'won' })).status).toBe('won');
-
-  // What they tell the bot in the chat is theirs, too.
-  await call('update', { key: 'ana', fields: { role: 'Heir' }, told: true });
-  expect(card('ana').corrections).not.toHaveProperty('fields.role.to', 'Heir');
-  turn.runId = 'chat';
-  turnHooks[1]!.beginTurn({ runId: 'chat', conversationId, trigger: 'chat' });
-  await call('update', { key: 'ana', fields: { role: 'Boss' }, told: true });
-  nextRun();
-  expect((await track('ana', { fields: { role: 'CEO' } })).kept).toEqual(['fields.role']);
-  expect(state.botJourneys.getBotJourneyEntity(id, card('ana').id)?.fields).toEqual({ role: 'Boss' });
 });
 
 test('a new column may have the old name of a saved one; cards of a removed one go back', async () => {

@@ -64,20 +64,6 @@ const fields = z
     "Values of the playbook's declared fields, by key. Keys present are set, an empty text or null clears one, absent keys are left alone. An undeclared key refuses the call (add it with journey_playbook_extend first). One short line each. Never secrets.",
   );
 
-const grounds = {
-  told: z
-    .boolean()
-    .optional()
-    .describe(
-      'true when the user has just told you this, here in the chat: it is then theirs, and later runs leave it as it is.',
-    ),
-  newer: text(2 * BOT_JOURNEY_OUTCOME_MAX)
-    .optional()
-    .describe(
-      'Only to replace what the user wrote on the card: what has become known since then, with its date and source.',
-    ),
-};
-
 /** `isScheduled`: whether the bot's CLI answers in a schedule's conversation, the only place of a board. */
 export const journeyTools = (
   liveTurn: FindLiveTurn,
@@ -149,7 +135,6 @@ export const journeyTools = (
         label: label.describe('A human name, e.g. "Ana Souza — Head of Sales, Acme"'),
         notes: text(BOT_JOURNEY_NOTES_MAX).optional().describe('Durable context worth remembering. Never secrets.'),
         fields,
-        ...grounds,
       }),
     }),
     tool((all) => all.botRecord, {
@@ -179,7 +164,7 @@ export const journeyTools = (
       name: 'journey_update',
       title: "Set an entity's status, postpone it, or edit its notes",
       description:
-        'Set status "opted_out" the moment someone asks to stop (never contact them again), "won" or "lost" when the journey ends, "paused" to leave it alone, "active" to resume a paused one. waitHours postpones the next action (only ever later). notes replaces the notes; fields sets or clears declared fields. What the user wrote on a card stays, and is named in `kept`, unless you know something newer. You cannot change an entity that opted out or was lost.',
+        'Set status "opted_out" the moment someone asks to stop (never contact them again), "won" or "lost" when the journey ends, "paused" to leave it alone, "active" to resume a paused one. waitHours postpones the next action (only ever later). notes replaces the notes; fields sets or clears declared fields. What the user wrote on a card stays, and is named in `kept`. You cannot change an entity that opted out or was lost.',
       input: z.object({
         key,
         status: BotJourneyStatus.optional(),
@@ -187,7 +172,6 @@ export const journeyTools = (
         notes: text(2 * BOT_JOURNEY_NOTES_MAX).optional(),
         label: label.optional(),
         fields,
-        ...grounds,
       }),
     }),
   ];
