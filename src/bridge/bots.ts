@@ -59,6 +59,7 @@ export const bots = ({ call, on }: Wire) => ({
   journeyEntityDelete: (scheduleId: string, entityId: string) =>
     call('bots:journeyEntityDelete', { scheduleId, entityId }),
   journeyClear: (scheduleId: string, keepOptOuts?: boolean) => call('bots:journeyClear', { scheduleId, keepOptOuts }),
+  optOuts: (keys: string[], lift?: boolean) => call('bots:optOuts', { keys, lift }),
 
   teachStart: (input: Arg<'bots:teachStart'>) => call('bots:teachStart', input),
   teachStop: (recordingId: string) => call('bots:teachStop', { recordingId }),

@@ -78,6 +78,19 @@ test('an answer that comes after the turn has ended stays open, until the bot ha
   await waitFor(() => expect(screen.queryByText('The 05:30')).toBeNull());
 });
 
+test('only a press of the person lets a bot contact somebody again who had opted out', async () => {
+  let optedOut = ['ana@site.com'];
+  const { push, inputs } = show({
+    'bots:optOuts': ({ lift }: { lift?: boolean }) => ({ optedOut: lift ? (optedOut = []) : optedOut }),
+  });
+  await openAtlas();
+  const message = aMessage('ask', { role: 'system', text: 'for bots', contactAgain: optedOut });
+  push({ type: 'message.appended', message });
+  await press('Allow contact');
+  await screen.findByText('ana@site.com: may be contacted again.');
+  expect(inputs('bots:optOuts')).toEqual([{ keys: ['ana@site.com'] }, { keys: ['ana@site.com'], lift: true }]);
+});
+
 test('a question that a bot hands on waits for the person, and so does a sign-in for an earlier request', async () => {
   const clarifications = [{ question: 'Which card?', askedAt: 0 }];
   const hop = aHop('hop', { status: 'input_required', chain: ['atlas', 'iris'], clarifications });

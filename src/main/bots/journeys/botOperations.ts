@@ -141,7 +141,7 @@ export const botOperations = (rows: JourneyRows, turns: JourneyTurns) => {
 
   /** Gives what the bot is to know of it, besides the new card. */
   const admit = (key: string, { turn, journey }: Call) => {
-    const { suppressed, lost, won } = untracked(journey, key, rows.isOptedOut(turn.scheduleId, key));
+    const { suppressed, lost, won } = untracked(journey, key, rows.optOuts.all().has(key));
     const { maxNewPerRun } = playbookOf(journey);
     if (suppressed) refuse('SUPPRESSED', 'This key opted out earlier. Never track or contact it again.');
     if (lost)
@@ -199,7 +199,7 @@ export const botOperations = (rows: JourneyRows, turns: JourneyTurns) => {
     botLookup: reading((input: { key: string }, { turn, journey }) => {
       const key = keyOf(input.key);
       const entity = rows.entityByKey(turn.scheduleId, key);
-      if (!entity) return { found: false, ...untracked(journey, key, rows.isOptedOut(turn.scheduleId, key)) };
+      if (!entity) return { found: false, ...untracked(journey, key, rows.optOuts.all().has(key)) };
       const nextStage = nextStageOf(journey.playbook, entity.stageId);
       const wasWon = entity.status === 'active' && untracked(journey, key, false).won; // its new card says nothing of that
       return {

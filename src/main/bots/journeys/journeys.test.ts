@@ -30,7 +30,6 @@ const setUp = async (maxNewPerRun = 100) => {
     conversationId,
     runId: 'r0',
     delegationId: null,
-    chain: [botId] as readonly string[],
   } as LiveTurn;
   const tools = journeyTools(
     () => turn,
@@ -162,15 +161,14 @@ test('who has opted out stays out, until the person takes that back', async () =
 });
 
 test('who is only named on the card of somebody who has opted out, or may be contacted again, is not meant', async () => {
-  const { track, card, forPerson, id, state, botId, scheduler, input } = await setUp();
+  const { track, card, forPerson, id, state, scheduler, input } = await setUp();
   await track('bo@site.com', { fields: { role: 'rita@us.com' } });
   await track('site.com/ana', { fields: { role: 'bo@site.com' } });
   await track('site.com/carl', { fields: { role: 'rita@us.com' } });
   await track('Dan <dan@site.com>');
   const setStatus = (key: string, status: 'opted_out' | 'active') =>
     forPerson.updateEntity(id, card(key).id, { status });
-  const optedOut = () =>
-    ['bo@site.com', 'rita@us.com', 'dan@site.com'].filter((key) => new OptOuts(state).of([botId]).has(key));
+  const optedOut = () => ['bo@site.com', 'rita@us.com', 'dan@site.com'].filter(new OptOuts(state).all().has);
   setStatus('site.com/ana', 'opted_out');
   setStatus('site.com/carl', 'opted_out');
   expect(optedOut()).toEqual([]);
@@ -190,19 +188,19 @@ test('who is only named on the card of somebody who has opted out, or may be con
 });
 
 test('both forms of an e-mail address mean one person, but two who share one answer for themselves', async () => {
-  const { track, card, forPerson, id, state, botId } = await setUp();
+  const { track, card, forPerson, id, state } = await setUp();
   const [dan, ana, bo] = ['dan <dan@site.com>', 'ana <us@site.com>', 'bo <us@site.com>'] as const;
   await track(dan, { fields: { role: 'https://www.video.com/@dan' } });
   for (const key of [ana, bo]) await track(key);
   const optOuts = new OptOuts(state);
-  const optedOut = () => [dan, 'dan@site.com', 'video.com/@dan', ana, bo].filter((key) => optOuts.of([botId]).has(key));
+  const optedOut = () => [dan, 'dan@site.com', 'video.com/@dan', ana, bo].filter(optOuts.all().has);
   for (const key of [dan, ana, bo]) forPerson.updateEntity(id, card(key).id, { status: 'opted_out' });
   forPerson.updateEntity(id, card(bo).id, { status: 'active' });
   expect(optedOut()).toEqual([dan, 'dan@site.com', 'video.com/@dan', ana]);
-  optOuts.liftKeys(botId, ['dan@site.com']);
+  optOuts.liftKeys(['dan@site.com']);
   expect([card(dan).status, ...optedOut()]).toEqual(['active', ana]);
-  optOuts.add(botId, [dan]);
-  optOuts.liftKeys(botId, ['dan@site.com']);
+  optOuts.add([dan]);
+  optOuts.liftKeys(['dan@site.com']);
   expect(optedOut()).toEqual([ana]);
 
   forPerson.updateEntity(id, card(dan).id, { status: 'opted_out', fields: { role: '' } });
@@ -212,62 +210,55 @@ test('both forms of an e-mail address mean one person, but two who share one ans
   expect(optedOut()).toEqual([]);
 });
 
-test('an opt-out holds on every board of the bot, in its chats and for its helpers, also without its schedule', async () => {
-  const { call, nextRun, track, card, forPerson, id, state, scheduler, input, turn, begin } = await setUp();
-  const playbook = { stages: [{ name: 'Write' }, { name: 'Done' }], fields: [] };
-  const campaign = scheduler.create(input).id;
-  const bot = input.botId;
+test('an opt-out holds on every board of every bot and for what has none, until the person lifts it', async () => {
+  const { call, nextRun, track, card, forPerson, state, scheduler, input, turn } = await setUp();
+  const playbook = { stages: [{ name: 'Write' }, { name: 'Done' }], fields: [{ key: 'mail', label: 'Mail' }] };
+  const flora = state.bots.createBot({ name: 'Flora' }).id;
+  const campaign = scheduler.create({ ...input, botId: flora, name: 'News' }).id;
   await track('site.com/ana', { fields: { role: 'Ana@Site.com' } });
   await track('bo');
   forPerson.setPlaybook(campaign, playbook);
-  for (const key of ['bo', 'ana@site.com']) {
-    state.botJourneys.putBotJourneyEntity({
-      ...card('bo'),
-      id: `${key} 2`,
-      key,
-      stageId: 'write',
-      scheduleId: campaign,
-    });
+  const theirs = { bo: {}, 'ana@site.com': {}, 'site.com/carla': { mail: 'carla@site.com' } };
+  for (const [key, fields] of Object.entries(theirs)) {
+    const copy = { ...card('bo'), id: `${key} 2`, key, label: key, fields, stageId: 'write', scheduleId: campaign };
+    state.botJourneys.putBotJourneyEntity(copy);
   }
-  const statuses = () => ['bo 2', 'ana@site.com 2'].map((entity) => forPerson.getEntity(campaign, entity).status);
+  const statuses = () => Object.keys(theirs).map((key) => forPerson.getEntity(campaign, `${key} 2`).status);
   await call('update', { key: 'site.com/ana', status: 'opted_out' });
-  expect(statuses()).toEqual(['active', 'opted_out']);
+  expect(statuses()).toEqual(['active', 'opted_out', 'active']);
   forPerson.setPlaybook(campaign, { ...playbook, stages: [{ name: 'Send' }, { name: 'Done' }] });
   expect(state.botJourneys.getBotJourneyEntity(campaign, 'ana@site.com 2')?.status).toBe('active'); // to go on with
 
-  const trigger = { now: 'schedule' as const as 'chat' | 'schedule' };
-  const activeRuns = () => [{ ...turn, startedAt: 1, trigger: trigger.now }];
+  const run = { startedAt: 1, trigger: 'schedule' as 'chat' | 'schedule' };
   const optOuts = new OptOuts(state);
-  const tool = optOutTool(optOuts, { activeRuns, liveTurn: () => turn });
+  const tool = optOutTool(optOuts, state.bots, { activeRuns: () => [{ ...turn, ...run }], liveTurn: () => turn });
   const ask = (...[keys, change]: [string[], ('add' | 'remove')?]): any =>
-    tool.handler({ keys, change }, { caller: 'bot', botId: bot, missionId: null, paneId: null, server: null });
+    tool.handler({ keys, change }, { caller: 'bot', botId: 'any', missionId: null, paneId: null, server: null });
   const anas = ['ANA@site.com', 'Ana Reis <ana@site.com>', 'mailto:ana@site.com'];
   expect(ask([...anas, 'bo'])).toMatchObject({ ok: true, optedOut: anas });
-  expect(ask(['bo'], 'add').optedOut).toEqual(['bo']);
+  expect(ask(['bo', 'Carla'], 'add')).toMatchObject({ optedOut: ['bo', 'Carla'], onNoCard: ['carla'] });
+  expect(ask(['carla@site.com'], 'add').stoppedOn).toEqual(['the card "site.com/carla" on the board "News" of Flora']);
+  expect(statuses()).toEqual(['opted_out', 'opted_out', 'opted_out']);
   nextRun();
   expect((await call('record', { key: 'bo', type: 'action', text: 'Write' })).code).toBe('journey/frozen');
-  expect(ask(['bo'], 'remove').ok).toBe(false);
-  Object.assign(turn, { botId: 'helper', chain: [bot, 'helper'] });
-  expect(ask(['bo']).optedOut).toEqual(['bo']);
-  expect(optOutNews(optOuts, { ...turn, chain: ['helper'] })).toEqual([]);
-  Object.assign(turn, { botId: bot, chain: [bot] });
 
-  // What the person says, in the chat or on any board, holds for all of them.
-  trigger.now = 'chat';
-  expect(ask(['bo'], 'remove').optedOut).toEqual([]);
+  // A bot can only ask the person, who must be there.
+  const messages = () => state.bots.listBotMessages({ conversationId: turn.conversationId, limit: 9 }).messages;
+  expect(ask(['bo'], 'remove').ok).toBe(false);
+  expect(messages()).toEqual([]);
+  run.trigger = 'chat';
+  expect(ask(['bo', 'eva'], 'remove').code).toBe('bots/needs-permission');
+  expect(messages()).toMatchObject([{ role: 'system', contactAgain: ['bo'] }]);
+  expect(card('bo').status).toBe('opted_out');
+  optOuts.liftKeys(['bo']);
   expect(card('bo').status).toBe('active');
   forPerson.updateEntity(campaign, 'ana@site.com 2', { status: 'active' });
-  expect([card('site.com/ana').status, ...statuses()]).toEqual(['opted_out', 'active', 'active']);
-  forPerson.updateEntity(id, card('site.com/ana').id, { status: 'active' });
-  expect(ask(['site.com/ana', 'ana@site.com']).optedOut).toEqual([]);
+  expect([card('site.com/ana').status, ...statuses()]).toEqual(['active', 'active', 'active', 'opted_out']);
 
-  begin();
   expect((await call('update', { key: 'bo', status: 'opted_out' })).ok).toBe(true); // he has written anew
-  scheduler.delete(id);
-  expect(statuses()).toEqual(['opted_out', 'active']);
-  expect(optOutNews(optOuts, turn)).toHaveLength(1);
-  state.bots.deleteBot(bot);
-  expect(ask(['bo']).optedOut).toEqual([]);
+  state.bots.deleteBot(input.botId);
+  expect(statuses()).toEqual(['opted_out', 'active', 'opted_out']);
+  expect(optOutNews(optOuts)).toHaveLength(1);
 });
 
 test('only the bot of the run may call, and what the person has decided holds', async () => {

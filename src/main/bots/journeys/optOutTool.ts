@@ -1,14 +1,18 @@
+import { randomUUID } from 'node:crypto';
+import { BotMessage } from '@halvek/shared/domain/bot/conversation';
 import { BOT_ERROR_CODES } from '@halvek/shared/domain/bot/guards';
 import { BOT_JOURNEY_KEY_MAX, BOT_JOURNEY_MAX_SUPPRESSED } from '@halvek/shared/domain/bot/journey';
 import { text } from '@halvek/shared/schema';
 import { z } from 'zod';
 import { defineTool, fail, type ToolDefinition } from '../../mcp/tool.ts';
-import type { BotRuns, BotTurnContext, TurnNews } from '../contract.ts';
+import type { Bots } from '../../state/bots/index.ts';
+import type { BotRuns, LiveTurn, TurnNews } from '../contract.ts';
 import { asKey, type OptOuts } from './optOuts.ts';
+import { quote } from './quote.ts';
 
-/** For every turn of a bot whom somebody has asked not to contact them: also a chat or a newsletter, which have no board. */
-export const optOutNews = (optOuts: OptOuts, { chain }: BotTurnContext): TurnNews[] =>
-  optOuts.of(chain).size === 0
+/** For every turn of a bot once somebody has asked not to be contacted: also a chat or a newsletter, which have no board. */
+export const optOutNews = (optOuts: OptOuts): TurnNews[] =>
+  optOuts.all().size === 0
     ? []
     : [
         {
@@ -17,14 +21,49 @@ export const optOutNews = (optOuts: OptOuts, { chain }: BotTurnContext): TurnNew
       ];
 
 const LEAVE_OUT = 'They have asked not to be contacted. Leave them out, and say so in your answer.';
-const ASK_FIRST = `${LEAVE_OUT} Only if the user then says plainly that you may contact them again, pass change "remove", and do.`;
+const MAX_CARDS = 20;
 
-export const optOutTool = (optOuts: OptOuts, bots: Pick<BotRuns, 'activeRuns' | 'liveTurn'>): ToolDefinition =>
-  defineTool({
+export const optOutTool = (
+  optOuts: OptOuts,
+  records: Bots,
+  bots: Pick<BotRuns, 'activeRuns' | 'liveTurn'>,
+): ToolDefinition => {
+  /** In the thread, with a button that only the person can press. */
+  const askUser = ({ botId, conversationId, runId }: LiveTurn, keys: string[]) => {
+    const words = `[The user is asked whether these may be contacted again: ${keys.join(', ')}]`;
+    const fields = {
+      id: randomUUID(),
+      role: 'system',
+      text: words,
+      contactAgain: keys,
+      createdAt: Date.now(),
+    } as const;
+    const message = records.appendBotMessage(BotMessage.parse({ ...fields, botId, conversationId, runId }));
+    records.pushBotEvent({ type: 'message.appended', conversationId, message, at: message.createdAt });
+  };
+
+  /** What a new opt-out has stopped: the user may have meant a card that has another address. */
+  const stopped = (keys: readonly string[]) => {
+    const { cards, missing } = optOuts.find(keys);
+    const boardOf = (scheduleId: string) => {
+      const schedule = records.getBotSchedule(scheduleId);
+      return `the board "${quote(schedule?.name ?? '', 80)}" of ${quote(records.getBot(schedule?.botId ?? '')?.name ?? '', 80)}`;
+    };
+    const hint =
+      'These stand on no card, and are noted as you wrote them. If somebody on a board is meant, ask the user for the address on the card, and add that.';
+    return {
+      stoppedOn: cards
+        .slice(0, MAX_CARDS)
+        .map(({ label, scheduleId }) => `the card "${quote(label, 80)}" on ${boardOf(scheduleId)}`),
+      ...(missing.length > 0 && { onNoCard: missing, hint }),
+    };
+  };
+
+  return defineTool({
     name: 'contact_opt_outs',
     title: 'Who must not be contacted',
     description:
-      'Call it BEFORE you contact people in any way (message, mail, newsletter, invitation, call), for whomever you do it, with their addresses: `optedOut` are those who have asked not to be. When somebody asks you to stop and has no card on a board, record it at once with change "add".',
+      'Call it BEFORE you contact people in any way (message, mail, newsletter, invitation, call), for whomever you do it, with their addresses: `optedOut` are those who have asked not to be. When somebody wants no more messages, or the user says so of them, record it at once with change "add": it holds for every bot.',
     input: z.object({
       keys: z
         .array(text(1, 4 * BOT_JOURNEY_KEY_MAX))
@@ -35,7 +74,7 @@ export const optOutTool = (optOuts: OptOuts, bots: Pick<BotRuns, 'activeRuns' | 
         .enum(['add', 'remove'])
         .optional()
         .describe(
-          '"add": they have asked not to be contacted. "remove": the user has said plainly, here in the chat, that they may be contacted again',
+          '"add": they have asked not to be contacted. "remove": the user wants them contacted again, and is asked to confirm it',
         ),
     }),
     callers: 'bot',
@@ -44,22 +83,26 @@ export const optOutTool = (optOuts: OptOuts, bots: Pick<BotRuns, 'activeRuns' | 
       const keys = given.map(asKey);
       const turn = botId === null ? null : bots.liveTurn(botId);
       if (!turn) return fail(BOT_ERROR_CODES.UNAVAILABLE, 'This bot has no live turn. Do not retry.');
-      const { chain, runId, delegationId } = turn;
-      const run = bots.activeRuns().find((each) => each.runId === runId);
-      const userIsHere = delegationId === null && run?.trigger === 'chat';
-      if (change === 'remove' && !userIsHere)
-        return fail(BOT_ERROR_CODES.UNAVAILABLE, 'Only the user can say that, in the chat or on the board.');
-      for (const id of chain) {
-        if (change === 'remove') optOuts.liftKeys(id, keys);
-        else if (change === 'add' && !optOuts.add(id, keys))
-          return fail(
-            BOT_ERROR_CODES.UNAVAILABLE,
-            `The list is full (${BOT_JOURNEY_MAX_SUPPRESSED}), so this is not recorded. Do not contact them, and tell the user.`,
-          );
+      if (change === 'add' && !optOuts.add(keys)) {
+        return fail(
+          BOT_ERROR_CODES.UNAVAILABLE,
+          `The list is full (${BOT_JOURNEY_MAX_SUPPRESSED}), so this is not recorded. Do not contact them, and tell the user.`,
+        );
       }
-      const known = optOuts.of(chain);
+      const known = optOuts.all();
       const optedOut = given.filter((key) => known.has(asKey(key)));
-      const hint = change !== 'add' && optedOut.length > 0 && (userIsHere ? ASK_FIRST : LEAVE_OUT);
-      return { ok: true, optedOut, ...(hint && { hint }) };
+      if (change === 'add') return { ok: true, optedOut, ...stopped(keys) };
+      if (change === 'remove' && optedOut.length > 0) {
+        const run = bots.activeRuns().find(({ runId }) => runId === turn.runId);
+        if (turn.delegationId !== null || run?.trigger !== 'chat')
+          return fail(BOT_ERROR_CODES.UNAVAILABLE, 'Only the user can say that, in a chat or on the board.');
+        askUser(turn, optedOut.map(asKey));
+        return fail(
+          BOT_ERROR_CODES.NEEDS_PERMISSION,
+          'Only the user can allow that. They are asked below your answer: tell them so, and contact nobody of these before.',
+        );
+      }
+      return { ok: true, optedOut, ...(optedOut.length > 0 && { hint: LEAVE_OUT }) };
     },
   });
+};

@@ -1,5 +1,10 @@
-/** Who has asked not to be contacted: one answer for all that a bot does, whichever of its boards has heard it. */
-import { BOT_JOURNEY_MAX_SUPPRESSED, type BotJourneyEntity, emptyBotJourney } from '@halvek/shared/domain/bot/journey';
+/** Who has asked not to be contacted. */
+import {
+  BOT_JOURNEY_MAX_SUPPRESSED,
+  BOT_OPT_OUTS_ID,
+  type BotJourneyEntity,
+  emptyBotJourney,
+} from '@halvek/shared/domain/bot/journey';
 import { writeChanges } from '@halvek/shared/domain/bot/journeyChange';
 import type { AppState } from '../../state/index.ts';
 import { asTheirs } from './corrections.ts';
@@ -24,9 +29,11 @@ const mailAddresses = ({ key, fields }: BotJourneyEntity): string[] =>
  * address. One that other cards have too is not theirs: it is who recommended them, or the colleague who looks after them.
  */
 const ownAddresses = (entity: BotJourneyEntity, board: readonly BotJourneyEntity[]): string[] => {
+  const addresses = mailAddresses(entity);
+  if (addresses.length === 0) return addresses;
   const others = board.filter(({ id }) => id !== entity.id);
   const taken = new Set(others.flatMap((other) => [other.key, ...mailAddresses(other)]));
-  return mailAddresses(entity).filter((address) => !taken.has(address));
+  return addresses.filter((address) => !taken.has(address));
 };
 
 /** Under which a card's opt-out is noted: without the name before its address, unless another card shares that. */
@@ -35,6 +42,7 @@ export const optOutKey = (entity: BotJourneyEntity, board: readonly BotJourneyEn
   return address && address !== entity.key && ownAddresses(entity, board).includes(address) ? address : entity.key;
 };
 
+/** A person's word, whichever bot has heard it: it holds for all that any of them does, and only the person lifts it. */
 export class OptOuts {
   readonly #state: Pick<AppState, 'botJourneys' | 'bots'>;
 
@@ -42,25 +50,25 @@ export class OptOuts {
     this.#state = state;
   }
 
-  /** A bot that helps others also leaves alone whom they must not contact. */
-  of(botIds: readonly string[]): { size: number; has: (key: string) => boolean } {
+  all() {
     const { botJourneys } = this.#state;
-    const hashes = new Set(
-      botIds.flatMap((botId) => this.#rows(botId).flatMap((id) => botJourneys.getBotJourney(id)?.suppressed ?? [])),
-    );
-    return { size: hashes.size, has: (key) => hashesFor(key).some((hash) => hashes.has(hash)) };
+    const hashes = new Set(this.#rows().flatMap((id) => botJourneys.getBotJourney(id)?.suppressed ?? []));
+    const has = (key: string) => hashesFor(key).some((hash) => hashes.has(hash));
+    const hasCard = (entity: BotJourneyEntity, board: () => readonly BotJourneyEntity[]) =>
+      has(entity.key) || (mailAddresses(entity).some(has) && ownAddresses(entity, board()).some(has));
+    return { size: hashes.size, has, hasCard };
   }
 
   /** For what no board keeps. False when the list is full. */
-  add(botId: string, keys: readonly string[]): boolean {
+  add(keys: readonly string[]): boolean {
     const { bots, botJourneys } = this.#state;
-    const row = botJourneys.getBotJourney(botId) ?? emptyBotJourney(botId, botId, Date.now());
+    const row = botJourneys.getBotJourney(BOT_OPT_OUTS_ID) ?? emptyBotJourney(BOT_OPT_OUTS_ID, '', Date.now());
     const noted = keys.map((key) => hashJourneyKey(mailAddressIn(key)[0] ?? key));
     const suppressed = [...new Set([...row.suppressed, ...noted])];
     if (suppressed.length === row.suppressed.length) return true;
     if (suppressed.length > BOT_JOURNEY_MAX_SUPPRESSED) return false;
     botJourneys.putBotJourney({ ...row, suppressed, updatedAt: Date.now() });
-    for (const { id: scheduleId } of bots.listBotSchedules(botId))
+    for (const { id: scheduleId } of bots.listBotSchedules())
       bots.pushBotEvent({ type: 'journey.updated', scheduleId });
     return true;
   }
@@ -69,44 +77,66 @@ export class OptOuts {
     const board = this.#state.botJourneys.listBotJourneyEntities(entity.scheduleId);
     const noted = [entity.key, ...mailAddressIn(entity.key)]; // on its board
     const addresses = ownAddresses(entity, board).filter((address) => !noted.includes(address));
-    if (addresses.length > 0) this.add(entity.botId, addresses);
+    if (addresses.length > 0) this.add(addresses);
+  }
+
+  /** The cards on which one of these keys stands as the person's own, and the keys that stand on none. */
+  find(keys: readonly string[]) {
+    const wanted = new Set(keys.flatMap(hashesFor));
+    const found = new Set<string>();
+    const cards = this.#boards().flatMap((board) =>
+      board.filter((entity) => {
+        const isWanted = (key: string) => hashesFor(key).some((hash) => wanted.has(hash));
+        if (![entity.key, ...mailAddresses(entity)].some(isWanted)) return false; // the next line reads the board
+        const own = [entity.key, ...ownAddresses(entity, board)].filter(isWanted);
+        for (const hash of own.flatMap(hashesFor)) found.add(hash);
+        return own.length > 0;
+      }),
+    );
+    return { cards, missing: keys.filter((key) => !hashesFor(key).some((hash) => found.has(hash))) };
   }
 
   /** The person has said that they may be contacted again. It holds on every board, as the opt-out did. */
-  lift(botId: string, hashes: ReadonlySet<string>): void {
+  lift(hashes: ReadonlySet<string>): void {
     const { bots, botJourneys } = this.#state;
     if (hashes.size === 0) return;
     const lifted = new Set(hashes);
-    const optedOut = this.of([botId]);
-    for (const scheduleId of this.#rows(botId)) {
-      const board = botJourneys.listBotJourneyEntities(scheduleId);
+    const optedOut = this.all();
+    const isMeant = (key: string) => hashes.has(hashJourneyKey(key));
+    for (const board of this.#boards()) {
       for (const entity of board) {
-        const isMeant = (key: string) => hashes.has(hashJourneyKey(key));
-        const isOther = !mailAddressIn(entity.key).some(isMeant) || !isMeant(optOutKey(entity, board)); // that reads the board
-        if (!isMeant(entity.key) && isOther) continue;
-        for (const address of [entity.key, ...ownAddresses(entity, board)]) lifted.add(hashJourneyKey(address));
+        if (![entity.key, ...mailAddresses(entity)].some(isMeant)) continue; // the next line reads the board
+        const own = [entity.key, ...ownAddresses(entity, board)];
+        if (!own.some(isMeant)) continue;
+        for (const key of own) lifted.add(hashJourneyKey(key));
         const isOwn = entity.status === 'opted_out';
-        if (!isOwn && !optedOut.has(entity.key)) continue;
+        if (!isOwn && !optedOut.hasCard(entity, () => board)) continue;
         const after = isOwn ? withStatus(entity, 'active', 'user') : entity; // else it has only shown as opted out
         const words = writeChanges({ kind: 'status', from: 'opted_out', to: after.status });
-        const theirs = asTheirs({ ...entity, status: 'opted_out' }, after); // also where another run reads the old mail
+        const theirs = asTheirs({ ...entity, status: 'opted_out' }, after);
         botJourneys.putBotJourneyEntity(appendEvent(theirs, 0, 'status', words));
-        bots.pushBotEvent({ type: 'journey.updated', scheduleId });
+        bots.pushBotEvent({ type: 'journey.updated', scheduleId: entity.scheduleId });
       }
     }
-    for (const id of this.#rows(botId)) {
+    for (const id of this.#rows()) {
       const row = botJourneys.getBotJourney(id);
       const suppressed = row?.suppressed.filter((hash) => !lifted.has(hash)) ?? [];
       if (row && suppressed.length < row.suppressed.length) botJourneys.putBotJourney({ ...row, suppressed });
     }
   }
 
-  liftKeys(botId: string, keys: readonly string[]): void {
-    this.lift(botId, new Set(keys.flatMap(hashesFor)));
+  liftKeys(keys: readonly string[]): void {
+    this.lift(new Set(keys.flatMap(hashesFor)));
   }
 
-  /** Its boards, and the bot's own row, which outlives them. */
-  #rows(botId: string): string[] {
-    return [botId, ...this.#state.bots.listBotSchedules(botId).map(({ id }) => id)];
+  #boards(): BotJourneyEntity[][] {
+    const { bots, botJourneys } = this.#state;
+    return bots.listBotSchedules().map(({ id }) => botJourneys.listBotJourneyEntities(id));
+  }
+
+  /** Of the boards, and of what none keeps: once, each bot had a row of its own for that. */
+  #rows(): string[] {
+    const { bots } = this.#state;
+    return [BOT_OPT_OUTS_ID, ...[...bots.listBots(), ...bots.listBotSchedules()].map(({ id }) => id)];
   }
 }

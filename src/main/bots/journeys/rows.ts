@@ -40,20 +40,17 @@ export class JourneyRows {
     return { ...journey, disabledByUser: journey.disabledByUser ?? !journey.enabled };
   }
 
-  isOptedOut(scheduleId: string, key: string): boolean {
-    return this.optOuts.of([requireSchedule(this.#bots, scheduleId).botId]).has(key);
-  }
-
   entities(scheduleId: string): BotJourneyEntity[] {
-    return this.#asOptedOut(scheduleId, this.#stored.listBotJourneyEntities(scheduleId));
+    const board = this.#stored.listBotJourneyEntities(scheduleId);
+    return this.#asOptedOut(board, () => board);
   }
 
   entity(scheduleId: string, entityId: string): BotJourneyEntity | undefined {
-    return this.#asOptedOut(scheduleId, [this.#stored.getBotJourneyEntity(scheduleId, entityId)])[0];
+    return this.#oneAsOptedOut(this.#stored.getBotJourneyEntity(scheduleId, entityId));
   }
 
   entityByKey(scheduleId: string, key: string): BotJourneyEntity | undefined {
-    return this.#asOptedOut(scheduleId, [this.#stored.findBotJourneyEntityByKey(scheduleId, key)])[0];
+    return this.#oneAsOptedOut(this.#stored.findBotJourneyEntityByKey(scheduleId, key));
   }
 
   /** On the row as it is now, so that no list is written back as it was before. */
@@ -86,7 +83,7 @@ export class JourneyRows {
       if (!this.#remember(after)) return null;
       return before.status === 'opted_out' ? this.saveEntity(after) : this.#put(after);
     }
-    if (before.status === 'opted_out') this.optOuts.liftKeys(after.botId, [after.key]);
+    if (before.status === 'opted_out') this.optOuts.liftKeys([after.key]);
     return this.#put(after);
   }
 
@@ -95,10 +92,9 @@ export class JourneyRows {
     this.#announce(scheduleId);
   }
 
-  /** What this board has heard, and the person does not keep, ends on all boards of the bot. */
+  /** What this board has heard, and the person does not keep, ends on all boards. */
   deleteEntities(scheduleId: string, keepOptOuts: boolean): void {
-    const { botId, suppressed } = this.get(scheduleId);
-    if (!keepOptOuts) this.optOuts.lift(botId, new Set(suppressed));
+    if (!keepOptOuts) this.optOuts.lift(new Set(this.get(scheduleId).suppressed));
     this.#stored.deleteBotJourneyEntities(scheduleId);
   }
 
@@ -135,15 +131,18 @@ export class JourneyRows {
     return list.length < max;
   }
 
-  /** Another board of the bot may have heard it. What is stored stays: once they may be contacted, the card goes on. */
-  #asOptedOut(scheduleId: string, found: readonly (BotJourneyEntity | null)[]): BotJourneyEntity[] {
-    const entities = found.filter((entity) => entity !== null);
-    if (entities.length === 0) return [];
-    const optOuts = this.optOuts.of([this.get(scheduleId).botId]);
+  #oneAsOptedOut(entity: BotJourneyEntity | null): BotJourneyEntity | undefined {
+    return entity
+      ? this.#asOptedOut([entity], () => this.#stored.listBotJourneyEntities(entity.scheduleId))[0]
+      : undefined;
+  }
+
+  /** Another board or a chat may have heard it. What is stored stays: once they may be contacted, the card goes on. */
+  #asOptedOut(entities: BotJourneyEntity[], board: () => readonly BotJourneyEntity[]): BotJourneyEntity[] {
+    const optOuts = this.optOuts.all();
+    if (optOuts.size === 0) return entities;
     return entities.map((entity) =>
-      entity.status !== 'opted_out' && optOuts.size > 0 && optOuts.has(entity.key)
-        ? withStatus(entity, 'opted_out', 'bot')
-        : entity,
+      entity.status !== 'opted_out' && optOuts.hasCard(entity, board) ? withStatus(entity, 'opted_out', 'bot') : entity,
     );
   }
 

@@ -1,14 +1,16 @@
 import type { ChannelName, Handlers } from '@halvek/shared/ipc/channels/index';
 import type { BotSchedules } from '../../state/bots/index.ts';
+import type { OptOuts } from '../journeys/optOuts.ts';
 import type { Learning } from './learning.ts';
 import type { BotScheduler } from './scheduler.ts';
 
-type Names = Extract<ChannelName, `bots:${'schedule' | 'harness' | 'journey'}${string}`>;
+type Names = Extract<ChannelName, `bots:${'schedule' | 'harness' | 'journey' | 'optOuts'}${string}`>;
 
 export const scheduleHandlers = (
   records: BotSchedules,
   scheduler: BotScheduler,
   learning: () => Promise<Learning>,
+  optOuts: OptOuts,
 ): Handlers<Names> => {
   const harness = async () => (await learning()).harness;
   const journeys = async () => (await learning()).forPerson;
@@ -41,5 +43,9 @@ export const scheduleHandlers = (
       (await journeys()).deleteEntity(scheduleId, entityId),
     'bots:journeyClear': async ({ scheduleId, keepOptOuts = true }) =>
       (await journeys()).clear(scheduleId, keepOptOuts),
+    'bots:optOuts': ({ keys, lift }) => {
+      if (lift) optOuts.liftKeys(keys);
+      return { optedOut: keys.filter(optOuts.all().has) };
+    },
   };
 };

@@ -25,19 +25,19 @@ export const wireSchedules = (state: AppState, bots: BotRuns) => {
   const seams = {
     turnHooks: async (conversationId) =>
       scheduleOfConversation(state.bots, conversationId) ? (await learning()).turnHooks : [],
-    news: (turn) => optOutNews(optOuts, turn),
+    news: () => optOutNews(optOuts),
     afterBotDeleted: (schedules) => scheduler.afterRemoval(schedules),
   } satisfies BotSeams;
   return {
     seams,
-    handlers: scheduleHandlers(state.bots, scheduler, learning),
+    handlers: scheduleHandlers(state.bots, scheduler, learning, optOuts),
     tools: () => [
       ...journeyTools(
         bots.liveTurn,
         async () => (await learning()).forBot,
         (botId) => scheduleOfConversation(state.bots, bots.conversationOf(botId) ?? '') !== undefined,
       ),
-      optOutTool(optOuts, bots),
+      optOutTool(optOuts, state.bots, bots),
     ],
     /** Once the window is there: an overdue run fires at once, and its web tools need it. */
     start: () => scheduler.start(),

@@ -55,8 +55,7 @@ export const botRoster = ({ state, store, now }: StateContext<Uses>): BotRoster 
       // Rows of the file first: when it refuses, the bot still stands here and can be deleted again.
       let messages = 0;
       for (const id of conversations) messages += state.botMessages.deleteBotMessages(id);
-      for (const { id } of schedules) forgetLearnt(state, id);
-      state.botJourneys.deleteBotJourney(botId);
+      for (const id of [botId, ...schedules.map((schedule) => schedule.id)]) forgetLearnt(state, id);
 
       const grants = snapshot.botGrants.filter((grant) => grant.fromBotId !== botId && grant.toBotId !== botId);
       const removedGrants = snapshot.botGrants.length - grants.length;

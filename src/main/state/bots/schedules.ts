@@ -1,5 +1,4 @@
-import { emptyBotJourney } from '@halvek/shared/domain/bot/journey';
-import type { BotSchedule } from '@halvek/shared/domain/bot/schedule';
+import { BOT_OPT_OUTS_ID, emptyBotJourney } from '@halvek/shared/domain/bot/journey';
 import type { StateContext } from '../core/context.ts';
 import type { BotSchedules } from './index.ts';
 import { putRow } from './putRow.ts';
@@ -22,7 +21,6 @@ export const botSchedules = ({ state, store }: StateContext<'botHarnesses' | 'bo
     removeBotSchedule(scheduleId) {
       const schedule = state.bots.getBotSchedule(scheduleId);
       if (!schedule) return null;
-      keepOptOuts(state, schedule);
       forgetLearnt(state, scheduleId);
       snapshot.botSchedules = snapshot.botSchedules.filter((other) => other !== schedule);
       changed();
@@ -34,22 +32,19 @@ export const botSchedules = ({ state, store }: StateContext<'botHarnesses' | 'bo
   };
 };
 
-/** In a row of the bot's own: they hold for all that it does. */
-const keepOptOuts = (
-  { botJourneys }: StateContext<'botJourneys'>['state'],
-  { id, botId }: Pick<BotSchedule, 'botId' | 'id'>,
-): void => {
-  const heard = botJourneys.getBotJourney(id)?.suppressed ?? [];
-  if (heard.length === 0) return;
-  const row = botJourneys.getBotJourney(botId) ?? emptyBotJourney(botId, botId, Date.now());
-  botJourneys.putBotJourney({ ...row, suppressed: [...new Set([...row.suppressed, ...heard])] });
-};
-
-/** Deletes the facts and the journey that a schedule's runs have gathered, at once. */
+/**
+ * Deletes the facts and the journey that a schedule's runs have gathered, at once. Who has asked not to be contacted is
+ * kept, for all other bots.
+ */
 export const forgetLearnt = (
   { botHarnesses, botJourneys }: StateContext<'botHarnesses' | 'botJourneys'>['state'],
   scheduleId: string,
 ): void => {
+  const heard = botJourneys.getBotJourney(scheduleId)?.suppressed ?? [];
+  if (heard.length > 0) {
+    const row = botJourneys.getBotJourney(BOT_OPT_OUTS_ID) ?? emptyBotJourney(BOT_OPT_OUTS_ID, '', Date.now());
+    botJourneys.putBotJourney({ ...row, suppressed: [...new Set([...row.suppressed, ...heard])] });
+  }
   botHarnesses.deleteBotHarness(scheduleId);
   botJourneys.deleteBotJourney(scheduleId);
 };

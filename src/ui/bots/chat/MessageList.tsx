@@ -6,6 +6,7 @@ import { ConnectedLoginCard } from '../../webSessions/LoginCard.tsx';
 import type { FailedSend } from '../store/bots.ts';
 import { useText } from '../texts.ts';
 import { BotTurn } from './BotTurn.tsx';
+import { ContactAgain } from './ContactAgain.tsx';
 import { DelegatedRequestMessage, UnsentMessage, UserMessage } from './messages.tsx';
 import type { ThreadItem } from './thread.ts';
 import { useFollowBottom } from './useFollowBottom.ts';
@@ -52,6 +53,7 @@ export function MessageList({ bot, label, items, failed = [], onLoadEarlier }: M
                   <ConnectedLoginCard requestId={item.request.id} />
                 </div>
               );
+            if (item.message.contactAgain) return <ContactAgain key={item.key} keys={item.message.contactAgain} />;
             return (
               <p key={item.key} className="dim text-center text-11">
                 {item.message.text}

@@ -75,6 +75,7 @@ export const BotMessage = z.object({
   // Earlier rows may break today's rules; the message matters more than its list of files.
   attachments: z.array(BotMessageAttachment).max(MAX_BOT_ATTACHMENTS).optional().catch(undefined),
   cards: z.array(BotAnswerCard).max(MAX_ANSWER_CARDS).optional(), // a peer's are in its delegation
+  contactAgain: z.array(z.string()).optional(), // who had opted out, and the bot asks for: the user decides
   status: BotMessageStatus.default('complete'),
   runId: z.string(), // the id of the user message that opened the turn
   delegationIds: z.array(z.string()).max(32).default([]),

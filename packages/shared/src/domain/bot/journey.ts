@@ -177,6 +177,9 @@ export const emptyBotJourney = (scheduleId: string, botId: string, updatedAt: nu
   updatedAt,
 });
 
+/** The row, of no schedule, that keeps whom no board keeps. */
+export const BOT_OPT_OUTS_ID = 'opt-outs';
+
 const DamagedBotJourney = z
   .object({
     ...BotJourney.shape,

@@ -132,6 +132,11 @@ const scheduleChannels = {
     ScheduleIdInput.extend({ keepOptOuts: z.boolean().optional() }), // kept unless false
     BotJourneyView,
   ),
+  /** Which of them have opted out. `lift`: they may be contacted again. */
+  'bots:optOuts': channel(
+    z.object({ keys: z.array(z.string()), lift: z.boolean().optional() }),
+    z.object({ optedOut: z.array(z.string()) }),
+  ),
 };
 
 const RecordingIdInput = z.object({ recordingId: z.string() });

@@ -471,6 +471,11 @@ export const bots = {
       canceled: 'Run stopped',
     },
   },
+  contactAgain: {
+    ask: '{{names}}: asked not to be contacted. May your bots write to them again?',
+    allow: 'Allow contact',
+    allowed: '{{names}}: may be contacted again.',
+  },
   desktop,
   harness,
   journey,

@@ -473,6 +473,11 @@ export const bots: Translation<typeof en> = {
       canceled: 'Execução interrompida',
     },
   },
+  contactAgain: {
+    ask: '{{names}}: não quer contato. Seus bots podem voltar a escrever?',
+    allow: 'Permitir contato',
+    allowed: '{{names}}: pode ser contatado de novo.',
+  },
   desktop,
   harness,
   journey,

@@ -149,7 +149,7 @@ export const journey = {
     reset: 'Discard changes',
     optOut: 'Opted out',
     delete: 'Delete',
-    reopenWarning: 'This card asked not to be contacted. Changing its status lets the bot contact it again.',
+    reopenWarning: 'This card asked not to be contacted. Changing its status lets your bots contact it again.',
   },
   timeline: {
     title: 'Timeline',
@@ -175,7 +175,7 @@ export const journey = {
   },
   reopen: {
     title: 'Contact this person again?',
-    body: '“{{name}}” asked not to be contacted. Moving it to “{{target}}” lets the bot contact it again.',
+    body: '“{{name}}” asked not to be contacted. Moving it to “{{target}}” lets your bots contact it again.',
     cancel: 'Keep opted out',
     confirm: 'Move and allow contact',
   },

@@ -153,7 +153,7 @@ export const journey: Translation<typeof en> = {
     reset: 'Descartar alterações',
     optOut: 'Não quer contato',
     delete: 'Excluir',
-    reopenWarning: 'Este cartão pediu para não ser contatado. Mudar o status deixa o bot contatá-lo de novo.',
+    reopenWarning: 'Este cartão pediu para não ser contatado. Mudar o status deixa seus bots contatá-lo de novo.',
   },
   timeline: {
     title: 'Linha do tempo',
@@ -179,7 +179,7 @@ export const journey: Translation<typeof en> = {
   },
   reopen: {
     title: 'Contatar esta pessoa de novo?',
-    body: '“{{name}}” pediu para não ser contatada. Movê-la para “{{target}}” deixa o bot contatá-la de novo.',
+    body: '“{{name}}” pediu para não ser contatada. Movê-la para “{{target}}” deixa seus bots contatá-la de novo.',
     cancel: 'Manter sem contato',
     confirm: 'Mover e permitir contato',
   },
