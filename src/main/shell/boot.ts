@@ -175,7 +175,7 @@ export const boot = async ({ identity, desktop, mainWindow, stops, ownPath, env,
     seams: {
       ...web.seams,
       ...teach.seams,
-      news: (turn) => [...(web.seams.news?.(turn) ?? []), ...schedules.seams.news()],
+      news: (turn) => [...(web.seams.news?.(turn) ?? []), ...schedules.seams.news(turn)],
       turnHooks: (conversationId) => schedules.seams.turnHooks(conversationId),
       afterBotDeleted: (removed) => schedules.seams.afterBotDeleted(removed),
       desktopServer: (bot) => desktopControl.desktopServer(bot),

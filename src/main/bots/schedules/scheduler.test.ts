@@ -2,6 +2,7 @@ import { BotDelegation } from '@halvek/shared/domain/bot/delegation';
 import { expect, test, vi } from 'vitest';
 import { BotError } from '../../state/core/errors.ts';
 import type { BotRunEnding } from '../contract.ts';
+import { scheduleNews } from './news.ts';
 import { HOUR, testSchedule } from './testing.ts';
 
 const done: BotRunEnding = { status: 'complete', errorCode: null, errorMessage: null, toolUses: 1 };
@@ -189,4 +190,13 @@ test('nothing comes back of a schedule that is deleted during its run', async ()
     state.botHarnesses.getBotHarness(id),
     state.botJourneys.getBotJourney(id),
   ]).toEqual([[], null, null]);
+});
+
+test("a bot hears of its schedules where the person may speak of them, but not in a schedule's own thread", () => {
+  const { state, botId, conversationId } = testSchedule();
+  const turn = { botId, conversationId: 'chat', runId: 'r', delegationId: null, chain: [botId], depth: 0 };
+  const others = [{ conversationId }, { delegationId: 'task' }, { botId: 'other' }];
+  const heard = [{}, ...others].map((other) => scheduleNews(state.bots, { ...turn, ...other }).length);
+  expect(heard).toEqual([1, 0, 0, 0]);
+  expect(scheduleNews(state.bots, turn)[0]!.text).toContain('schedules ("Leads")');
 });

@@ -6,6 +6,7 @@ import { journeyTools } from '../../bots/journeys/tools.ts';
 import { scheduleOfConversation } from '../../bots/schedules/find.ts';
 import { scheduleHandlers } from '../../bots/schedules/handlers.ts';
 import { missingFor } from '../../bots/schedules/missing.ts';
+import { scheduleNews } from '../../bots/schedules/news.ts';
 import { BotScheduler } from '../../bots/schedules/scheduler.ts';
 import { lazy } from '../../common/lazy.ts';
 import type { AppState } from '../../state/index.ts';
@@ -25,7 +26,7 @@ export const wireSchedules = (state: AppState, bots: BotRuns) => {
   const seams = {
     turnHooks: async (conversationId) =>
       scheduleOfConversation(state.bots, conversationId) ? (await learning()).turnHooks : [],
-    news: () => optOutNews(optOuts),
+    news: (turn) => [...scheduleNews(state.bots, turn), ...optOutNews(optOuts)],
     afterBotDeleted: (schedules) => scheduler.afterRemoval(schedules),
   } satisfies BotSeams;
   return {
