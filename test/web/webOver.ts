@@ -72,6 +72,7 @@ export const webOver = ({ site, runtime, window, file }: Browser) => {
   const host = {
     port: async () => web.tools,
     hasDecisions: () => state.ovix !== null,
+    records: state.web,
     liveTurn: (botId: string) => ({ botId, ...turn }),
   };
   const tools = [

@@ -47,7 +47,9 @@ export const createTeachService = (
       signal: AbortSignal,
     ) => {
       const file = await skills.fileForBot(botId, skillId);
-      return { skill: file, result: await executor.run({ file, params, ctx, signal }) };
+      const result = await executor.run({ file, params, ctx, signal });
+      state.web.noteWebUse(ctx, file.accountId, 'bot_skill_run', result.code);
+      return { skill: file, result };
     },
   };
 };

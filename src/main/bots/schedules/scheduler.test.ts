@@ -126,21 +126,29 @@ test('a run that nobody allowed to ask another bot is not "ok", while the reques
   expect(seen).toEqual([unapproved, unapproved, ['ok', undefined]]); // the person's "Deny" is an answer
 });
 
-test('a sign-in that nobody has answered is missing in the next run too, which does not ask again', async () => {
+test('what a run could not get into is missing in that run, and in later ones only if they need it too', async () => {
   const { scheduler, ends, state, id, row, botId, conversationId } = testSchedule();
   const accountId = state.web.createWebAccount({ label: 'Shop', site: 'https://shop.com' }, { kind: 'user' }).id;
-  const ask = { accountId, botId, conversationId, runId: 'run-0' };
-  const request = state.web.createWebLoginRequest(ask);
-  const seen = [];
-  for (const status of ['pending', 'pending', 'canceled'] as const) {
-    state.web.updateWebLoginRequest(request.id, { status });
-    await scheduler.runNow(id);
+  const missing = async (needs: (runId: string) => unknown) => {
+    const runId = (await scheduler.runNow(id)).runId!;
+    needs(runId);
     ends.at(-1)!(done);
     await vi.advanceTimersByTimeAsync(0);
-    seen.push(row().lastError?.message.slice(0, 36));
-  }
+    return row().lastError?.message.slice(0, 36);
+  };
+  const use = (tool: string, code: string | null) => (runId: string) =>
+    state.web.noteWebUse({ runId, botId }, accountId, `web_page_${tool}`, code);
   const signIn = 'Scout needed you to sign in to Shop,';
-  expect(seen).toEqual([signIn, signIn, undefined]);
+  const ask = (runId: string) => state.web.createWebLoginRequest({ accountId, botId, conversationId, runId });
+  expect(await missing(ask)).toBe(signIn);
+  expect(await missing(() => {})).toBeUndefined();
+  expect(await missing(use('read', 'web/session-expired'))).toBe(signIn);
+
+  const isOpen = use('act', 'web/busy'); // the person left the sign-in window open
+  const reads = use('elements', null);
+  const inUse = 'Scout could not work in Shop, as its';
+  expect(await missing((run) => [isOpen(run), reads(run)])).toBe(inUse);
+  expect(await missing((run) => [isOpen(run), use('act', null)(run)])).toBeUndefined();
 });
 
 test('a busy thread skips the run; a deleted one is made anew', async () => {

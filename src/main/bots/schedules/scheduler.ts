@@ -28,7 +28,7 @@ interface SchedulerOptions {
   records: Bots;
   bots: Pick<BotRuns, 'send' | 'runEnding'>;
   /** What a run had to do without, in words for the person. */
-  missingFor: (runId: string, conversationId: string) => string | null;
+  missingFor: (runId: string) => string | null;
   /** A firing that never became a turn. */
   recordHarnessRun: (scheduleId: string, status: 'skipped_busy' | 'failed', trigger: Trigger) => void;
   /** For a run that has ended and is not "ok": the person sees both results. */
@@ -172,7 +172,7 @@ export class BotScheduler {
       void bots.runEnding(runId).then((ending) => {
         if (this.#awaiting.get(id) !== runId) return;
         this.#awaiting.delete(id);
-        const outcome = scheduleOutcomeOf(ending, missingFor(runId, conversationId));
+        const outcome = scheduleOutcomeOf(ending, missingFor(runId));
         this.#change(id, outcome);
         if (outcome.lastStatus !== 'ok') correctHarnessRun(id, outcome.lastStatus);
         if (wasMissed && hasDoneNothing(ending)) this.#tryAgain(id);

@@ -20,7 +20,7 @@ export const testSchedule = () => {
   const scheduler = new BotScheduler({
     records: state.bots,
     bots: { send, runEnding: () => new Promise((end) => ends.push(end)) },
-    missingFor: (...run) => missingFor(state, ...run),
+    missingFor: (runId) => missingFor(state, runId),
     recordHarnessRun: (...run) => learning.harness.recordRun(...run),
     correctHarnessRun: (...run) => learning.harness.correctRun(...run),
   });

@@ -15,6 +15,10 @@ export const say = sentences({
     en: '{{bot}} may not use {{account}} without your OK, and nobody answered when it ran. To allow it for good, edit {{bot}} → "Advanced" → "Your connected web accounts".',
     pt: '{{bot}} não pode usar {{account}} sem o seu OK, e ninguém respondeu durante a execução. Para permitir sempre, edite {{bot}} → "Avançado" → "Suas contas web conectadas".',
   },
+  accountInUse: {
+    en: '{{bot}} could not work in {{account}}, as its window was in use when it ran. If you have signed in there, press "I\'m logged in" under "Web accounts", or close the window.',
+    pt: '{{bot}} não pôde trabalhar em {{account}}, pois a janela da conta estava em uso durante a execução. Se você entrou ali, clique em "Já entrei" em "Contas web", ou feche a janela.',
+  },
   noText: { en: 'A fact needs some text.', pt: 'Um fato precisa de algum texto.' },
   factsFull: { en: 'A schedule keeps at most {{max}} facts.', pt: 'Um agendamento guarda no máximo {{max}} fatos.' },
   noStage: { en: '"{{stageId}}" is not a stage of this playbook.', pt: '"{{stageId}}" não é uma etapa deste quadro.' },

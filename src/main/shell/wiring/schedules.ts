@@ -17,7 +17,7 @@ export const wireSchedules = (state: AppState, bots: BotRuns) => {
   const scheduler = new BotScheduler({
     records: state.bots,
     bots,
-    missingFor: (...run) => missingFor(state, ...run),
+    missingFor: (runId) => missingFor(state, runId),
     recordHarnessRun: (...run) => void learning().then(({ harness }) => harness.recordRun(...run)),
     correctHarnessRun: (...run) => void learning().then(({ harness }) => harness.correctRun(...run)),
   });

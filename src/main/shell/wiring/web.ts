@@ -58,7 +58,7 @@ export const wireWeb = ({
     }
   };
 
-  const host = { port: async () => (await service()).tools, liveTurn, hasDecisions };
+  const host = { port: async () => (await service()).tools, liveTurn, hasDecisions, records: state.web };
   const tools: ToolFamily = (kit) => [
     ...webReadingTools(host),
     ...webActTools(host, kit),

@@ -1,5 +1,12 @@
 import { type BotAnswerCard, MAX_ANSWER_CARDS, MAX_CARD_IMAGES } from '@halvek/shared/domain/bot/answerCard';
-import type { WebDropBoxes } from './index.ts';
+import { WEB_ERROR_CODES as CODES } from '@halvek/shared/domain/web/guards';
+import type { WebDropBoxes, WebRefusal } from './index.ts';
+
+const LIFTED_BY_PERSON: readonly string[] = [CODES.BUSY, CODES.GRANT_REQUIRED, CODES.SESSION_EXPIRED];
+/** Others may look at a page while the person is in its window. */
+const ACTING = ['web_page_act', 'web_page_step', 'web_upload_image', 'bot_skill_run'];
+/** A schedule looks at them when its run has ended. */
+const MAX_REFUSED_RUNS = 64;
 
 /** Under the bot and the run, so that no bot takes another's cards, and none outlives its turn. */
 export const webCardKey = (botId: string, runId: string): string => `${botId}\0${runId}`;
@@ -7,6 +14,7 @@ export const webCardKey = (botId: string, runId: string): string => `${botId}\0$
 export const webDropBoxes = (): WebDropBoxes => {
   const cardsOf = new Map<string, BotAnswerCard[]>();
   const imagesOf = new Map<string, Map<string, string[]>>();
+  const refusalsOf = new Map<string, WebRefusal[]>();
 
   return {
     putWebAnswerCards(botId, runId, cards) {
@@ -28,6 +36,20 @@ export const webDropBoxes = (): WebDropBoxes => {
     },
 
     getWebItemImages: (botId, runId, itemId) => imagesOf.get(webCardKey(botId, runId))?.get(itemId) ?? [],
+
+    noteWebUse({ runId, botId }, accountId, tool, code) {
+      const isOver = (old: WebRefusal) =>
+        old.botId === botId &&
+        old.accountId === accountId &&
+        (old.tool === tool || (code === null && (old.code !== CODES.BUSY || ACTING.includes(tool))));
+      const refusals = (refusalsOf.get(runId) ?? []).filter((old) => !isOver(old));
+      if (code !== null && LIFTED_BY_PERSON.includes(code)) refusals.push({ botId, accountId, tool, code });
+      refusalsOf.delete(runId);
+      if (refusals.length > 0) refusalsOf.set(runId, refusals);
+      if (refusalsOf.size > MAX_REFUSED_RUNS) refusalsOf.delete(refusalsOf.keys().next().value!);
+    },
+
+    webRefusals: (runId) => refusalsOf.get(runId) ?? [],
 
     clearWebAnswerCards(runId) {
       for (const box of [cardsOf, imagesOf]) {

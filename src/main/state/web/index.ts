@@ -85,6 +85,14 @@ export interface WebLoginRequests {
   pushWebLoginRequests(): void;
 }
 
+/** Why a bot could not use an account. */
+export interface WebRefusal {
+  botId: string;
+  accountId: string;
+  tool: string;
+  code: string;
+}
+
 /** What the web tools have found, kept for the answer of the same bot in the same run. */
 export interface WebDropBoxes {
   putWebAnswerCards(botId: string, runId: string, cards: readonly BotAnswerCard[]): void;
@@ -92,6 +100,10 @@ export interface WebDropBoxes {
   takeWebAnswerCards(botId: string, runId: string): BotAnswerCard[];
   putWebItemImages(botId: string, runId: string, itemId: string, images: readonly string[]): void;
   getWebItemImages(botId: string, runId: string, itemId: string): string[];
+  /** How a bot's use of an account went: `code` is that of the refusal, and null when it has worked. */
+  noteWebUse(by: { runId: string; botId: string }, accountId: string, tool: string, code: string | null): void;
+  /** The accounts that the bots of a run have not got into, up to its end, though the person could have let them. */
+  webRefusals(runId: string): WebRefusal[];
   /** Forgets the cards and pictures that a run has left, of every bot. */
   clearWebAnswerCards(runId: string): void;
 }

@@ -7,6 +7,7 @@ import type { FindLiveTurn } from '../../bots/contract.ts';
 import { isBotCaller, serverOfCaller, WEB_MCP_SERVER } from '../../mcp/access.ts';
 import { defineTool, fail, type ToolCallContext, type ToolDefinition } from '../../mcp/tool.ts';
 import { WebSessionError } from '../../state/core/errors.ts';
+import type { AppState } from '../../state/index.ts';
 import type { WebCaller } from '../access.ts';
 import type { WebListing, WebSessionToolPort } from '../toolPort.ts';
 import { type Advice, NEXT_AFTER, reachingUser, WHILE_LOADING } from './advice.ts';
@@ -16,6 +17,7 @@ export interface WebToolHost {
   port: () => Promise<WebSessionToolPort>;
   liveTurn: FindLiveTurn;
   hasDecisions: () => boolean;
+  records: Pick<AppState['web'], 'noteWebUse'>;
 }
 
 export interface WebCall {
@@ -64,6 +66,9 @@ export const webTool = <Input extends z.ZodType>(host: WebToolHost, { advice, ru
         );
 
       const signal = AbortSignal.any([caller.signal, ...(context.signal ? [context.signal] : [])]);
+      const { accountId } = args as { accountId?: string };
+      const noteUse = (code: string | null) =>
+        accountId && host.records.noteWebUse(caller, accountId, definition.name, code);
       const withNext = (next: unknown) => typeof next === 'string' && { next: reachingUser(caller, next) };
       try {
         const result: { next?: unknown } = await run(args, {
@@ -72,10 +77,12 @@ export const webTool = <Input extends z.ZodType>(host: WebToolHost, { advice, ru
           context,
           signal,
         });
+        noteUse(null);
         return { ok: true, ...result, ...withNext(result.next) };
       } catch (error) {
         const refusal = error instanceof WebSessionError ? error : undefined;
         const code = refusal?.code ?? CODES.UNAVAILABLE;
+        noteUse(code);
         const next = refusal?.next ?? advice?.[code] ?? NEXT_AFTER[code];
         return {
           ...fail(code, safeWebMessage(error instanceof Error ? error.message : String(error))),

@@ -8,7 +8,8 @@ import { neutralizeWebLine } from './fence.ts';
 
 /** No reason to wait now: they may have written about something else. */
 const OPEN = {
-  pending: 'they have not answered it yet. Its card stays, and you hear of the answer.',
+  pending:
+    'they have not answered it yet. Its card stays, and you hear of the answer. Only if you need the account for what you do now, ask again.',
   browser_open:
     'they have opened the browser, and not said yet that they are in. If they say so, pass it on with web_login_confirm.',
 };
