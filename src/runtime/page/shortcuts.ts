@@ -8,6 +8,8 @@ export const keepShortcuts: PageCalls['keepShortcuts'] = () => {
     // The browser goes by the key's code, which is that of a Latin letter in every layout.
     const name = keyCode >= 65 && keyCode <= 90 ? String.fromCharCode(keyCode) : key;
     if ((mac ? metaKey : ctrlKey) && !altKey) {
+      // Where text has a style, these change it. Elsewhere, U would show the page's source in a window.
+      if (!shiftKey && /^[BIU]$/.test(name)) return !document.queryCommandEnabled('bold');
       const editing = shiftKey ? /^[VZ]$/ : /^([ACVXYZ]|Delete|Insert)$/;
       return !editing.test(name) && !/^(Arrow.*|Home|End|Backspace|Enter)$/.test(name);
     }
