@@ -57,6 +57,9 @@ export class DialogGuard {
       if (name === 'prints' && !this.mayOpen) this.#closePrintDialog();
     });
     if (!isHeld) this.#watchStandstill(frame);
+    frame.on('Page.frameStartedNavigating', ({ frameId, url }) => {
+      if (url.startsWith('mailto:') && !this.mayOpen) this.#keepFromMail(frameId);
+    });
     frame.on('Page.fileChooserOpened', () => this.#filesWanted++);
     frame.on('detached', () => this.#frames.delete(frame));
     frame.on('Inspector.targetCrashed', () => this.#frames.delete(frame)); // until it is loaded anew, it answers nothing
@@ -133,6 +136,19 @@ export class DialogGuard {
       return frame === this.#page ? answer : Promise.race([answer, wait(FRAME_ANSWERS_MS, undefined, { ref: false })]);
     });
     return Promise.all(asked);
+  }
+
+  /**
+   * For a frame, too, the browser starts the mail program without a question. But first it looks for that program, and
+   * then no longer starts it for a frame that has gone.
+   */
+  #keepFromMail(frameId: string): void {
+    const remove = async (around: Session) => {
+      const { backendNodeId } = await around.send('DOM.getFrameOwner', { frameId });
+      const { objectId } = (await around.send('DOM.resolveNode', { backendNodeId })).object;
+      await around.send('Runtime.callFunctionOn', { objectId, functionDeclaration: 'function () { this.remove(); }' });
+    };
+    for (const around of this.#frames) remove(around).catch(() => {}); // most don't hold it
   }
 
   /**
