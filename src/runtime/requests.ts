@@ -16,8 +16,8 @@ interface Parts {
   downloads: Downloads;
   questions: PageQuestions;
   mayLeave: () => Promise<boolean>;
-  /** Whether a redirect may start a program, such as the one for mail. */
-  mayOpenPrograms: () => boolean;
+  /** Whether what lies over the window may come: a program that a redirect starts, or the dialog to sign in. */
+  mayOpenDialogs: () => boolean;
   failed: (failure: LoadFailure) => void;
 }
 
@@ -35,6 +35,9 @@ export class PageRequests {
   /** The page is being loaded anew: the browser would send the form that led to it again without a word. */
   #repeats = false;
   #document = '';
+  #next = '';
+  /** The document whose server wants the person to sign in, while they cannot be asked. */
+  #unasked: string | undefined;
   /** The local file of each document. It is learnt as the page begins, which can call itself anything afterwards. */
   readonly #files = new Map<string, string>();
 
@@ -48,8 +51,10 @@ export class PageRequests {
 
   watch(allowNavigation: (navigation: Navigation) => boolean): Promise<unknown> {
     const { page, pageId } = this.#parts;
-    page.on('Page.frameStartedNavigating', ({ frameId, navigationType: type }) => {
-      if (frameId === pageId && !/sameDocument$/i.test(type)) this.#repeats = /^re(load|storeWithPost)/i.test(type);
+    page.on('Page.frameStartedNavigating', ({ frameId, loaderId, navigationType: type }) => {
+      if (frameId !== pageId || /sameDocument$/i.test(type)) return;
+      this.#repeats = /^re(load|storeWithPost)/i.test(type);
+      this.#next = loaderId;
     });
     page.on('Page.frameNavigated', ({ frame, type }) => {
       if (frame.id !== pageId) return;
@@ -70,7 +75,7 @@ export class PageRequests {
     paused: Protocol.Fetch.RequestPausedEvent,
     allowNavigation: (navigation: Navigation) => boolean,
   ): Promise<unknown> {
-    const { page, pageId, downloads, questions, mayLeave, failed } = this.#parts;
+    const { page, pageId, downloads, questions, mayLeave, mayOpenDialogs, failed } = this.#parts;
     const { requestId, request, frameId, resourceType, redirectedRequestId } = paused;
     const { responseErrorReason: reason, responseStatusCode: status } = paused;
     const goOn = () => page.send('Fetch.continueRequest', { requestId });
@@ -83,7 +88,8 @@ export class PageRequests {
     // The page stays as it was; but a frame without an error page would keep its page loading for ever.
     const errorReason = mainFrame ? 'Aborted' : 'BlockedByClient';
     const refuse = () => page.send('Fetch.failRequest', { requestId, errorReason });
-    if (leadsToProgram(paused) && !this.#parts.mayOpenPrograms()) return refuse();
+    if (leadsToProgram(paused) && !mayOpenDialogs()) return refuse();
+    if (status === 401 && mainFrame && !mayOpenDialogs()) return this.#withoutSignIn(paused);
     if (reason || status !== undefined) return goOn();
     if (request.url === LEAVES) return refuse();
     // A frame can name the address that we went back to, which the page itself may have put into the history.
@@ -100,6 +106,23 @@ export class PageRequests {
     const isAsked = by === 'app' && isDocument;
     if (!isAsked && asker === undefined) return refuse();
     return this.#giveFile(requestId, request.url, resourceType, isAsked ? undefined : asker);
+  }
+
+  /** Whether the page has to be loaded anew now that it may ask the person to sign in. True once for each such page. */
+  takeUnasked(): boolean {
+    const wants = this.#unasked === this.#document;
+    this.#unasked = undefined;
+    return wants;
+  }
+
+  /** Shows what the server says to whoever has not signed in: its order to ask for that is left out. */
+  async #withoutSignIn(paused: Protocol.Fetch.RequestPausedEvent): Promise<void> {
+    const { requestId, responseHeaders = [] } = paused;
+    const { page } = this.#parts;
+    this.#unasked = this.#next;
+    const { body } = await page.send('Fetch.getResponseBody', { requestId });
+    const kept = responseHeaders.filter(({ name }) => !/^(www-authenticate|content-(encoding|length))$/i.test(name));
+    await page.send('Fetch.fulfillRequest', { requestId, responseCode: 401, responseHeaders: kept, body });
   }
 
   async #giveFile(requestId: string, url: string, resourceType: string, asker: string | undefined): Promise<void> {

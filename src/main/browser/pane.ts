@@ -4,7 +4,7 @@ import type { PaneStatus } from '@halvek/shared/domain/pane';
 import { cutText } from '@halvek/shared/values';
 import { ignoreGone } from '../../runtime/commandError.ts';
 import { HANDS_WORLD, type Writer } from '../../runtime/hands.ts';
-import { type Navigation, NoPageError, type View } from '../../runtime/view.ts';
+import { type Navigation, NoPageError, SignInError, type View } from '../../runtime/view.ts';
 import type { Window } from '../../runtime/window.ts';
 import type { PaneSink } from '../panes/contract.ts';
 import { TYPING_MAX_WAIT_MS, TYPING_PAUSE_MS } from '../common/personTypes.ts';
@@ -248,7 +248,8 @@ export class BrowserPane {
       this.#options.changed();
       if (this.#keeps) return { ok: false, message: say('unsaved'), keeps: this.#keeps };
       if (this.#hasStayed) return { ok: true, url: this.url }; // as the person has chosen
-      if (error instanceof NoPageError && by === 'person') return { ok: true, url: this.url };
+      const isTheirs = error instanceof NoPageError || error instanceof SignInError;
+      if (isTheirs && by === 'person') return { ok: true, url: this.url };
       if (error instanceof NoPageError) this.downloads.agentKnows();
       return { ok: false, message: (error as Error).message };
     }
