@@ -105,7 +105,8 @@ export class PageRequests {
     const asker = this.#files.get(this.#document);
     const isAsked = by === 'app' && isDocument;
     if (!isAsked && asker === undefined) return refuse();
-    return this.#giveFile(requestId, request.url, resourceType, isAsked ? undefined : asker);
+    const type = isDocument && !mainFrame ? 'Frame' : resourceType;
+    return this.#giveFile(requestId, request.url, type, isAsked ? undefined : asker);
   }
 
   /** Whether the page has to be loaded anew now that it may ask the person to sign in. True once for each such page. */
