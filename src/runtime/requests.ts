@@ -27,6 +27,14 @@ const leadsToProgram = ({ request, responseHeaders = [] }: Protocol.Fetch.Reques
   return Boolean(protocol) && !/^https?:$/.test(protocol!);
 };
 
+/** Whether the browser would open its dialog for a name and a password. Many a site answers 401 with a page of its own. */
+const asksToSignIn = ({ responseStatusCode, responseHeaders = [] }: Protocol.Fetch.RequestPausedEvent): boolean =>
+  responseStatusCode === 401 &&
+  responseHeaders.some(
+    ({ name, value }) =>
+      name.toLowerCase() === 'www-authenticate' && /(^|,)\s*(basic|digest|ntlm|negotiate)\b/i.test(value),
+  );
+
 /** Which documents a page and its frames get, and which files of this computer. */
 export class PageRequests {
   readonly #parts: Parts;
@@ -89,7 +97,7 @@ export class PageRequests {
     const errorReason = mainFrame ? 'Aborted' : 'BlockedByClient';
     const refuse = () => page.send('Fetch.failRequest', { requestId, errorReason });
     if (leadsToProgram(paused) && !mayOpenDialogs()) return refuse();
-    if (status === 401 && mainFrame && !mayOpenDialogs()) return this.#withoutSignIn(paused);
+    if (mainFrame && asksToSignIn(paused) && !mayOpenDialogs()) return this.#withoutSignIn(paused);
     if (reason || status !== undefined) return goOn();
     if (request.url === LEAVES) return refuse();
     // A frame can name the address that we went back to, which the page itself may have put into the history.
