@@ -1,7 +1,6 @@
 import { Mic, Minimize2, Square, VolumeX } from 'lucide-react';
 import { Button, IconButton } from '../../kit/index.ts';
 import { useApp } from '../../store/app.ts';
-import { useSuspendNativeViews } from '../../store/nativeViews.ts';
 import { type OrbState, VoiceOrb } from '../../voice/VoiceOrb.tsx';
 import { saveHalvekPrefs, useHalvek } from '../store.ts';
 import { useText } from '../texts.ts';
@@ -49,7 +48,6 @@ export function Hud() {
   const toggle = () => saveHalvekPrefs({ collapsed: !collapsed });
   const { props, position, isDragging } = useDrag(toggle);
   const isSmall = useApp((state) => state.sidebarCollapsed) && collapsed && !position;
-  useSuspendNativeViews(!collapsed);
 
   const orb = orbOf(assistant, shared);
   const status = t(`halvek.${statusOf(assistant, shared)}`);
