@@ -49,7 +49,7 @@ export class ForeignFrames {
   /**
    * Prepares each before its first document. The browser holds it back until that is done, which takes it a few
    * milliseconds. But it does not hold a sandboxed one whose text stands in the page around it (`srcdoc`). With the frames
-   * it holds the page's web workers, whatever the filter says, so these are named there too, to be let go.
+   * it holds the page's workers and worklets, whatever the filter says, so these are named there too, to be let go.
    */
   prepare(
     prepare: (frame: Session, isHeld: boolean) => Promise<unknown>,
@@ -57,7 +57,7 @@ export class ForeignFrames {
   ): Promise<unknown> {
     around.on('Target.attachedToTarget', ({ sessionId, targetInfo: { targetId, type }, waitingForDebugger }) => {
       const frame = this.#connection.adopt(sessionId);
-      if (type === 'worker') return void frame.send('Runtime.runIfWaitingForDebugger').catch(ignoreGone);
+      if (type !== 'iframe') return void frame.send('Runtime.runIfWaitingForDebugger').catch(ignoreGone);
       this.#sessions.set(targetId, frame);
       frame.on('detached', () => {
         if ([frame, undefined].includes(this.#sessions.get(targetId))) this.#sessions.delete(targetId);
@@ -73,7 +73,10 @@ export class ForeignFrames {
       ]).catch(ignoreGone);
     });
     const options = { autoAttach: true, waitForDebuggerOnStart: true, flatten: true };
-    return around.send('Target.setAutoAttach', { ...options, filter: [{ type: 'iframe' }, { type: 'worker' }] });
+    return around.send('Target.setAutoAttach', {
+      ...options,
+      filter: [{ type: 'iframe' }, { type: 'worker' }, { type: 'worklet' }],
+    });
   }
 
   /**

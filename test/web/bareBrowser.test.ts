@@ -40,6 +40,12 @@ const page = (otherSite: string) => `<title>Features</title><main id="root"><p>F
       worker.postMessage(canvas, [canvas]);
       return heard(worker);
     },
+    async 'worklet for sound'() {
+      const context = new AudioContext();
+      await context.audioWorklet.addModule('/sound.js');
+      return heard(new AudioWorkletNode(context, 'sound').port);
+    },
+    'worklet for drawing': () => failure(CSS.paintWorklet.addModule('data:text/javascript,')),
     'database': () => new Promise((done) => {
       indexedDB.open('cart').onsuccess = ({ target }) => done(target.result.name);
     }),
@@ -72,6 +78,10 @@ test.skipIf(lacks('certificates'))('a page does in a view what it does in the br
     '/outer.js': `new Worker('/worker.js').onmessage = ({ data }) => postMessage(data)`,
     '/shared.js': `onconnect = ({ ports: [port] }) => port.postMessage('works')`,
     '/service.js': `onmessage = ({ source }) => source.postMessage('works')`,
+    '/sound.js': `registerProcessor('sound', class extends AudioWorkletProcessor {
+      constructor() { super(); this.port.${WORKS}; }
+      process() {}
+    })`,
     '/drawing.js': `onmessage = ({ data }) => postMessage(String(data.getContext('2d')))`,
   });
   const bare = await openBare(`${origin}/features`);
