@@ -8,6 +8,7 @@ export interface PageCalls {
   keepShortcuts(): void;
   reportPrints(): void;
   stayAt(root: string): void;
+  suggest(agentsTwist: number): void;
   untilInFrame(): Promise<boolean>;
   untilStill(): Promise<void>;
   watchPage(): void;
