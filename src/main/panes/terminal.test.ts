@@ -106,10 +106,12 @@ describe('prompts', () => {
   });
 
   test.each([
-    ['with tabs', '\techo a line of a long recipe\n'],
-    ['without tabs', 'a line of a long text\n'],
-  ])('a shell gets a long text %s whole, while its echo is read', async (_, line) => {
+    ['on', '\techo a line of a long recipe\n'],
+    ['off', 'a line of a long text\n'],
+  ])('with pastes %s, a shell gets a long text whole, while its echo is read', async (pastes, line) => {
     await start({});
+    await panes.send('pane', `bind 'set enable-bracketed-paste ${pastes}'; echo "se"t`);
+    await expect.poll(output).toMatch(/set\r\n[^]*[#$] /);
     const text = line.repeat(4000);
     await panes.send('pane', `cat > long.txt <<'EOF'\n${text}EOF\necho "writ"ten`);
     await expect.poll(output).toContain('written');

@@ -396,7 +396,7 @@ export class TerminalSession implements RunningPane {
     const { isWithdrawn, mayBegin } = wish;
     // Gemini CLI would overlook a blank.
     if (isText) this.#terminal.write('\\'); // before the paste: in a long one, Codex would overlook it
-    const shellPastes = prompt.includes('\t') && this.#shellTakesPaste();
+    const shellPastes = /[\t\n]/.test(prompt) && this.#shellTakesPaste();
     const isSeen = await typist.enterText(prompt, { background, shellPastes });
     if (program.question) program.lookForPrompt(); // it has come during the paste
     if (!isSeen || !this.#terminal.running || program.holdsPrompts || isWithdrawn() || !mayBegin()) return false;

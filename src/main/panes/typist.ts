@@ -193,7 +193,9 @@ export class Typist {
     if (this.#cli.hasKnownScreen) return this.#typeSeen(...pastes);
     const takesPaste = this.#cli.takesPaste || shellPastes;
     const whole = [background, text].filter(Boolean).join('\n\n');
-    terminal.write(takesPaste ? pastes.join('') : this.#cli.isPlain ? whole : promptText(adapter, whole));
+    terminal.write(
+      takesPaste ? pastes.join('') : this.#cli.isPlain ? whole.replaceAll('\n', '\r') : promptText(adapter, whole),
+    );
     await sleep(takesPaste ? timings.PASTE_SETTLE_MS : timings.TYPING_SETTLE_MS);
     return true;
   }
