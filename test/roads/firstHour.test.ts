@@ -110,7 +110,7 @@ test('a terminal that is smaller when the person comes back goes on with its out
 test('the keyboard stays where one writes while buttons change how panes are shown', async () => {
   const app = await openWorkbench(2);
   onTestFinished(() => app.discard());
-  const [terminal, field] = ['.term', '.quick > input'].map((place) => `.pane-cell:last-child ${place}`);
+  const [terminal, field] = ['.term', '.quick > textarea'].map((place) => `.pane-cell:last-child ${place}`);
   for (const place of [terminal, field]) {
     await app.click(place!);
     for (const button of ['Maximize', 'History', 'Restore', 'Copy pane id', '1x1', '3x3']) {

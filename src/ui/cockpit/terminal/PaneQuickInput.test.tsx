@@ -31,7 +31,7 @@ const show = (change: Partial<Pane> = {}) => {
   const pane = { ...sampleSnapshot.panes[1]!, id: 'p', status: 'idle' as const, ...change };
   render(<PaneQuickInput pane={pane} accent="red" />);
 };
-const field = () => document.querySelector<HTMLInputElement>('.quick > input')!;
+const field = () => document.querySelector<HTMLInputElement>('.quick > :is(input, textarea)')!;
 const type = (value: string) => fireEvent.change(field(), { target: { value } });
 const enter = () => fireEvent.keyDown(field(), { key: 'Enter' });
 const prompts = () => bridge.inputs('pane:send').map((input) => (input as { prompt: string }).prompt);
@@ -48,7 +48,7 @@ test('a password takes the place of the draft, and never becomes one', async () 
   await waitFor(() => expect(bridge.inputs('pane:sendSecret')).toEqual([{ paneId: 'p', secret: ' hunter2 ' }]));
   type('hunt');
   act(() => useApp.setState({ promptKinds: { p: null } }));
-  expect([field().type, field().value]).toEqual(['text', 'half a prompt']);
+  expect([field().type, field().value]).toEqual(['textarea', 'half a prompt']);
   act(() => useApp.setState({ promptKinds: { p: 'password' } }));
   expect(field().value).toBe('');
 });
@@ -82,13 +82,13 @@ test('what is being typed is not finished in the field that takes the place of i
   await act(async () => answer(true));
 });
 
-test('a message goes out once, and only what was sent leaves the field', async () => {
+test('a message goes out once, with its lines, and only what was sent leaves the field', async () => {
   show();
-  type('fix it');
+  type('fix:\n- it');
   enter();
   enter();
-  type('fix it and');
-  await waitFor(() => expect(prompts()).toEqual(['fix it']));
+  type('fix:\n- it and');
+  await waitFor(() => expect(prompts()).toEqual(['fix:\n- it']));
   await act(async () => answer(true));
   expect(field().value).toBe(' and');
 });

@@ -95,11 +95,13 @@ export function PaneQuickInput({ pane, accent }: PaneQuickInputProps) {
 
   const hint = asks?.question.replace(QUESTION_TITLE, '').replace(/\s+/g, ' ') ?? t(placeholderKey(pane));
   const withExtras = !asksPassword && pane.engine !== 'browser';
+  // An address that was broken into lines is still one.
+  const Line = (pane.engine === 'browser' ? 'input' : 'textarea') as 'textarea';
   const isBusy = !asksPassword && canInterrupt(pane);
   const look = asksPassword ? 'is-secret' : isRefused ? 'is-refused' : '';
   /** A file is attached in the midst of a message, which goes on afterwards. */
   const press = (event: MouseEvent) => {
-    if (hasFocus && !(event.target instanceof HTMLInputElement)) event.preventDefault();
+    if (hasFocus && !(event.target as Element).matches('input, textarea')) event.preventDefault();
   };
   const field = {
     autoFocus: hasFocus, // the password field takes the place of the other one, and gives it back
@@ -122,8 +124,9 @@ export function PaneQuickInput({ pane, accent }: PaneQuickInputProps) {
         {asksPassword ? (
           <PasswordInput paneId={pane.id} onTyping={setTyping} {...field} />
         ) : (
-          <input
+          <Line
             {...field}
+            rows={1}
             aria-label={hint}
             placeholder={hint}
             title={
@@ -131,9 +134,9 @@ export function PaneQuickInput({ pane, accent }: PaneQuickInputProps) {
             }
             aria-invalid={isRefused}
             value={text}
-            onChange={(event) => {
-              setText(event.target.value);
-              setTyping(event.target.value !== '');
+            onChange={({ currentTarget: { value } }) => {
+              setText(value);
+              setTyping(value !== '');
               setRefused(false);
             }}
             onKeyDown={onEnter(() => {
