@@ -4,7 +4,8 @@ import { limitCounts } from '@halvek/shared/terminalCounts';
 import { pasteableText } from '@halvek/shared/values';
 import type { FitAddon } from '@xterm/addon-fit';
 import type { ITerminalOptions, ITheme, Terminal } from '@xterm/xterm';
-import { openLink } from '../../kit/index.ts';
+import { isMac, openLink } from '../../kit/index.ts';
+import { chordOf } from './chord.ts';
 
 const COLOURS = ['black', 'red', 'green', 'yellow', 'blue', 'magenta', 'cyan', 'white'] as const;
 
@@ -84,6 +85,12 @@ export const createEmulator = (): { terminal: Terminal; fit: FitAddon } => {
   terminal.attachCustomKeyEventHandler((event) => {
     if (isWayOut(event)) {
       terminal.element!.parentElement!.focus(); // from there, Tab goes on
+      return false;
+    }
+    const chord = isMac && event.altKey ? undefined : chordOf(event); // there, Alt writes signs
+    if (chord !== undefined) {
+      if (chord) event.preventDefault();
+      if (chord && event.type === 'keydown') terminal.input(chord);
       return false;
     }
     if (!isCopyKey(event)) return true;
