@@ -4,7 +4,7 @@ import { limitCounts } from '@halvek/shared/terminalCounts';
 import { pasteableText } from '@halvek/shared/values';
 import type { FitAddon } from '@xterm/addon-fit';
 import type { ITerminalOptions, ITheme, Terminal } from '@xterm/xterm';
-import { isMac, openLink } from '../../kit/index.ts';
+import { isMac } from '../../kit/index.ts';
 import { chordOf } from './chord.ts';
 
 const COLOURS = ['black', 'red', 'green', 'yellow', 'blue', 'magenta', 'cyan', 'white'] as const;
@@ -68,18 +68,12 @@ const isCopyKey = ({ ctrlKey, shiftKey, altKey, key, keyCode }: KeyboardEvent) =
 const isWayOut = ({ key, shiftKey, ctrlKey, altKey, metaKey }: KeyboardEvent) =>
   key === 'Escape' && shiftKey && !ctrlKey && !altKey && !metaKey;
 
+export const createWebLinks = (follow: (event: MouseEvent, url: string) => void) => new xterm.WebLinksAddon(follow);
+
 export const createEmulator = (): { terminal: Terminal; fit: FitAddon } => {
   const terminal = new xterm.Terminal({ ...xtermOptions, ...START_SIZE, theme: (xtermTheme ??= readTheme()) });
-  const tell = (target: string) => (terminal.element!.title = target);
-  // Links that a program sets itself: their text can name another place than the one that they lead to.
-  terminal.options.linkHandler = {
-    activate: (_, url) => openLink(url),
-    hover: (_, url) => tell(url),
-    leave: () => tell(''),
-  };
   const fit = new xterm.FitAddon();
   terminal.loadAddon(fit);
-  terminal.loadAddon(new xterm.WebLinksAddon((_, url) => openLink(url)));
   terminal.loadAddon(new xterm.UnicodeGraphemesAddon()); // else an emoji takes one cell, and covers the next
   limitCounts(terminal);
   terminal.attachCustomKeyEventHandler((event) => {

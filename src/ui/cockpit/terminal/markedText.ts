@@ -5,7 +5,7 @@ import type { Terminal } from '@xterm/xterm';
 // oxlint-disable-next-line no-control-regex -- escape sequences begin with one
 const BUTTON = /^\x1b\[<0;(\d+;\d+)([Mm])$/;
 /** Two presses are then one double click. */
-const DOUBLE_CLICK_MS = 500;
+export const DOUBLE_CLICK_MS = 500;
 /** Claude Code answers within 0.2 s, and later on a busy machine. */
 const ANSWER_MS = 5_000;
 

@@ -1,6 +1,6 @@
 import { FitAddon } from '@xterm/addon-fit';
 import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
-import { afterEach, expect, test, vi } from 'vitest';
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import { createSampleBridge } from '../../fakeBridge/sampleBridge.ts';
 import { sampleSnapshot } from '../../fakeBridge/sample.ts';
 import { UpdateConfirmDialog } from '../../frame/updates/UpdateConfirmDialog.tsx';
@@ -211,14 +211,25 @@ test('a terminal that changed its size while hidden also follows when its place 
   expect(bridge.inputs('pane:resize').map(({ cols }) => cols)).toEqual([57, 60, 90, 60]);
 });
 
-test('a link that a program sets opens only when it is a web address', () => {
+test('a link opens when it is a web address, and clicked on once: who marks it wants to copy it', () => {
   const open = vi.spyOn(window, 'open').mockReturnValue(null);
-  const { terminal } = createEmulator();
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const { terminal } = attachTerminal('pane-shell-6', document.createElement('div'));
   const range = { start: { x: 1, y: 1 }, end: { x: 9, y: 1 } };
-  for (const url of ['file:///etc/passwd', 'javascript:alert(1)', 'https://example.com/']) {
-    terminal.options.linkHandler!.activate(new MouseEvent('click'), url, range);
-  }
-  terminal.dispose();
+  const press = (url: string, to = 0, more: MouseEventInit = {}) => {
+    terminal.element!.dispatchEvent(new MouseEvent('mousedown', { detail: 1, ...more }));
+    terminal.options.linkHandler!.activate(new MouseEvent('mouseup', { clientX: to, ...more }), url, range);
+  };
+  const urls = ['file:///etc/passwd', 'javascript:alert(1)', 'https://example.com/'];
+  for (const url of urls) press(url);
+  vi.advanceTimersByTime(1000);
+  press('https://dragged.example/', 90);
+  press('https://menu.example/', 0, { button: 2 });
+  press('https://double.example/');
+  press('https://double.example/', 0, { detail: 2 });
+  vi.advanceTimersByTime(1000);
+  disposeTerminal('pane-shell-6');
   expect(open.mock.calls.map(([url]) => url)).toEqual(['https://example.com/']);
 });
 

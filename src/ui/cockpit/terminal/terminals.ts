@@ -7,6 +7,7 @@ import type { Terminal } from '@xterm/xterm';
 import { useApp } from '../../store/app.ts';
 import { createCreationDelay } from './creationDelay.ts';
 import { createEmulator, guardPastes, sendComposedText } from './emulator.ts';
+import { followLinks } from './links.ts';
 import { copyMarkedText } from './markedText.ts';
 import { subscribePaneEvents } from './paneEvents.ts';
 import { Pump } from './pump.ts';
@@ -82,6 +83,7 @@ export const attachTerminal = (paneId: string, host: HTMLElement, focused = fals
     entry.terminal.open(host);
     guardPastes(entry.terminal);
     sendComposedText(entry.terminal);
+    followLinks(entry.terminal);
     // The emulator hides its rows from screen readers, and its own way for them draws each line a second time.
     entry.terminal.element!.querySelector('.xterm-rows')!.removeAttribute('aria-hidden');
     entry.terminal.textarea!.tabIndex = -1; // its host is the stop for the Tab key
