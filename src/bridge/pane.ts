@@ -11,6 +11,7 @@ export const pane = ({ call }: Wire) => ({
   interrupt: (paneId: string) => call('pane:interrupt', { paneId }),
   setEffort: (paneId: string, effort: Arg<'pane:setEffort'>['effort']) => call('pane:setEffort', { paneId, effort }),
   scrollback: (paneId: string) => call('pane:scrollback', { paneId }),
+  answer: (paneId: string, question: string, text: string) => call('pane:answer', { paneId, question, text }),
   question: (paneId: string) => call('pane:question', { paneId }),
   resize: (paneId: string, cols: number, rows: number) => call('pane:resize', { paneId, cols, rows }),
 });

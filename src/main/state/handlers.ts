@@ -7,6 +7,7 @@ import type { ProjectMemoryTree } from '@halvek/shared/domain/projectMemory';
 import type { Handlers, Result } from '@halvek/shared/ipc/channels/index';
 import { chooseFolder } from '../../runtime/dialogs.ts';
 import type { Window } from '../../runtime/window.ts';
+import { choiceTyped, firstNumberOf } from '../panes/choiceTyped.ts';
 import type { AppState } from './index.ts';
 import { say } from './texts.ts';
 
@@ -83,7 +84,15 @@ export const stateHandlers = (state: AppState, getWindow: () => Window | null) =
       const pending = panes.pendingPrompt(paneId);
       // That of a password can name a user and a host.
       if (!pending || pending.kind === 'password') return { question: null, choices: [] };
-      return { question: pending.question, choices: [...pending.choices] };
+      const { question, choices, isNotice } = pending;
+      return { question, choices: [...choices], firstNumber: firstNumberOf(pending), takesAnswer: !isNotice };
+    },
+    'pane:answer': async ({ paneId, question, text }) => {
+      const pending = panes.pendingPrompt(paneId);
+      if (pending?.question !== question) return { accepted: false };
+      const choice = choiceTyped(pending, text);
+      const result = await panes.answerPane(paneId, choice, choice === null ? text : null);
+      return { accepted: result === 'taken' };
     },
     'pane:resize': ({ paneId, cols, rows }) => {
       panes.resizePane(paneId, cols, rows);

@@ -139,7 +139,12 @@ export const createSampleBridge = (changes: Partial<AppSnapshot> = {}, replies: 
         return { accepted: true };
       },
       'pane:resize': { ok: true },
-      'pane:question': { question: 'Run this command?\nnpm run db:migrate -- --to 0042', choices: ['Yes, once', 'No'] },
+      'pane:question': {
+        question: 'Run this command?\nnpm run db:migrate -- --to 0042',
+        choices: ['Yes, once', 'No'],
+        firstNumber: 1,
+        takesAnswer: true,
+      },
       'pane:interrupt': { ok: true },
       'pane:sendSecret': { accepted: true },
       'pane:setEffort': ({ paneId, effort }) => {

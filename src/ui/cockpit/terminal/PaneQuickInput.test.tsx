@@ -18,8 +18,9 @@ beforeEach(() => {
   bridge = createFakeBridge({
     replies: {
       'pane:send': () => new Promise((resolve) => (answer = (accepted) => resolve({ accepted }))),
+      'pane:answer': ({ text }) => ({ accepted: /^\d$/.test(text) }),
       'pane:sendSecret': { accepted: true },
-      'pane:question': () => ({ question, choices: ['Yes', 'No'] }),
+      'pane:question': () => ({ question, choices: ['Yes', 'No'], firstNumber: 1, takesAnswer: true }),
       'attachment:pick': { files: [{ path: '/a.png', name: 'a.png', size: 1, mime: 'image/png' }] },
     },
   });
@@ -112,9 +113,9 @@ test('a refused message stays until it is changed', async () => {
   await waitFor(() => expect(prompts()).toEqual(['stop']));
   await act(async () => answer(false));
   expect(field().value).toBe('stop');
-  expect(screen.getByTitle(/^Message not delivered/)).toBeDefined();
+  expect(screen.getByText(/^Message not delivered/)).toBeDefined();
   type('stop now');
-  expect(screen.queryByTitle(/^Message not delivered/)).toBeNull();
+  expect(screen.queryByText(/^Message not delivered/)).toBeNull();
 });
 
 test('half a message and its picture wait while another mission shows, and for the next pane of a maestro', async () => {
@@ -162,4 +163,23 @@ test('the line says what the program asks, also when the next question follows a
   question = 'Question 2/2 (1 unanswered)\nAnd this one?';
   act(() => useApp.setState({ promptKinds: { p: 'choice' } }));
   await waitFor(() => expect(field().placeholder).toBe('And this one?'));
+});
+
+test('what is typed below a question answers it, and no question that has come meanwhile', async () => {
+  question = 'Delete it?';
+  show({ status: 'waiting_for_input' });
+  await waitFor(() => expect(field().placeholder).toBe('Delete it?'));
+  type('Why?');
+  enter();
+  await screen.findByText('Not sent. Answer first, by a number: Delete it? 1. Yes 2. No');
+  type('2');
+  enter();
+  await waitFor(() => expect(field().value).toBe(''));
+  type('1');
+  question = 'Delete all?';
+  act(() => useApp.setState({ promptKinds: { p: 'choice' } }));
+  await waitFor(() => expect(field().placeholder).toBe('Delete all?'));
+  enter();
+  await waitFor(() => expect(prompts()).toEqual(['1'])); // which the main process refuses
+  expect(bridge.inputs('pane:answer').map(({ text }) => text)).toEqual(['Why?', '2']);
 });

@@ -3,7 +3,7 @@ import type { Pane } from '@halvek/shared/domain/pane';
 import { CornerDownLeft, Lock, Paperclip, Square } from 'lucide-react';
 import { type KeyboardEvent, type MouseEvent, useEffect, useState } from 'react';
 import { usePublishedDictation } from '../../assistant/usePublishedDictation.ts';
-import { IconButton, RequestButton, useQuery, useSendOnce } from '../../kit/index.ts';
+import { IconButton, Problem, RequestButton, useQuery, useSendOnce } from '../../kit/index.ts';
 import { useApp } from '../../store/app.ts';
 import { useDraft, useDrafts, usePaneDrafts } from '../../store/drafts.ts';
 import { useText } from '../../texts.ts';
@@ -24,13 +24,15 @@ export interface PaneQuickInputProps {
 }
 
 /** What the program asks. Its pane may be too small to show it. */
-const useQuestion = (pane: Pane): { question: string; choices: readonly string[] } | null => {
+const useQuestion = (pane: Pane) => {
   const { id, status } = pane;
   const waits = status === 'waiting_for_input';
   const asked = useApp((state) => (waits ? state.promptKinds : null));
   const { data, reload } = useQuery(waits ? id : null, () => evu.pane.question(id));
   useEffect(reload, [asked, pane, reload]); // the next question may follow at once
-  return data?.question ? { question: data.question, choices: data.choices } : null;
+  if (!data?.question) return null;
+  const { question, choices, firstNumber, takesAnswer } = data;
+  return { question, takesAnswer, choices: choices.map((choice, at) => `${firstNumber + at}. ${choice}`) };
 };
 
 const onEnter = (act: () => void) => (event: KeyboardEvent) => {
@@ -53,6 +55,8 @@ export function PaneQuickInput({ pane, accent }: PaneQuickInputProps) {
   const draftId = maestroOf ?? pane.id;
   const [text, setText] = useDraft(draftId, maestroOf ? useDrafts : usePaneDrafts);
   const [isRefused, setRefused] = useState(false);
+  /** What was asked when the text was begun. It answers no question that has come meanwhile, and was not seen. */
+  const [answered, setAnswered] = useState<string>();
   const [hasFocus, setFocus] = useState(false);
   /** Something is being typed: a draft that only stands there, or is on its way, does not count. */
   const [isTyping, setTyping] = useState(false);
@@ -66,19 +70,22 @@ export function PaneQuickInput({ pane, accent }: PaneQuickInputProps) {
   const attachments = useAttachments(pane.missionId ?? undefined, draftId);
 
   const deliver = async (message: string): Promise<boolean> => {
-    const files = attachments.files.filter(({ path }) => !filesUnderway.has(path));
     const prompt = message.trim();
+    const question = asks?.takesAnswer && prompt && asks.question === answered ? asks.question : null;
+    const files = question ? [] : attachments.files.filter(({ path }) => !filesUnderway.has(path));
     if (!prompt && files.length === 0) return false;
     for (const { path } of files) filesUnderway.add(path);
-    const accepted = await evu.pane.send(pane.id, prompt, files).then(
+    const sent = question ? evu.pane.answer(pane.id, question, prompt) : evu.pane.send(pane.id, prompt, files);
+    const accepted = await sent.then(
       (answer) => answer.accepted,
-      () => false, // the red border tells both
+      () => false, // the field tells both
     );
     for (const { path } of files) {
       filesUnderway.delete(path);
       if (accepted) attachments.remove(path);
     }
     setRefused(!accepted);
+    setAnswered(accepted ? undefined : asks?.question); // the refusal shows it
     return accepted;
   };
   const { submit, sending } = useSendOnce(text, setText, deliver, draftId);
@@ -87,10 +94,14 @@ export function PaneQuickInput({ pane, accent }: PaneQuickInputProps) {
   const say = async (said: string) => {
     if (await deliver(said)) setText((now) => (now.startsWith(text) ? now.slice(text.length) : now));
   };
-  const dictate = (said: string) => {
-    if (speaksAtOnce) return void say(said);
-    setText((before) => appendDictation(before, said, ' '));
+  const change = (value: string | ((before: string) => string)) => {
+    if (!text) setAnswered(asks?.question);
+    setText(value);
     setRefused(false);
+  };
+  const dictate = (said: string) => {
+    if (speaksAtOnce) void say(said);
+    else change((before) => appendDictation(before, said, ' '));
   };
 
   const hint = asks?.question.replace(QUESTION_TITLE, '').replace(/\s+/g, ' ') ?? t(placeholderKey(pane));
@@ -115,11 +126,14 @@ export function PaneQuickInput({ pane, accent }: PaneQuickInputProps) {
       {...(withExtras && { onDragOver: attachments.onDragOver, onDrop: attachments.onDrop })}
     >
       {withExtras && <AttachmentChips files={attachments.files} onRemove={attachments.remove} compact />}
-      <div
-        className={`quick ${look}`}
-        title={look === 'is-refused' ? t('pane.sendFailed') : undefined}
-        onMouseDown={press}
-      >
+      {look === 'is-refused' && (
+        <Problem>
+          {asks?.takesAnswer && asks.choices.length > 0
+            ? t('pane.answerFirst', { question: hint, choices: asks.choices.join(' ') })
+            : t('pane.sendFailed')}
+        </Problem>
+      )}
+      <div className={`quick ${look}`} onMouseDown={press}>
         {asksPassword ? <Lock className="icon warn" /> : <span className="prompt">❯</span>}
         {asksPassword ? (
           <PasswordInput paneId={pane.id} onTyping={setTyping} {...field} />
@@ -129,15 +143,12 @@ export function PaneQuickInput({ pane, accent }: PaneQuickInputProps) {
             rows={1}
             aria-label={hint}
             placeholder={hint}
-            title={
-              asks ? [asks.question, ...asks.choices.map((choice, at) => `${at + 1}. ${choice}`)].join('\n') : undefined
-            }
+            title={asks ? [asks.question, ...asks.choices].join('\n') : undefined}
             aria-invalid={isRefused}
             value={text}
             onChange={({ currentTarget: { value } }) => {
-              setText(value);
+              change(value);
               setTyping(value !== '');
-              setRefused(false);
             }}
             onKeyDown={onEnter(() => {
               setTyping(false);

@@ -20,7 +20,17 @@ export const paneChannels = {
     z.object({ ok: z.boolean(), case: EffortApplyCase }),
   ),
   // What its program asks; null when nothing waits for an answer, and for a password.
-  'pane:question': channel(PaneIdInput, z.object({ question: z.string().nullable(), choices: z.array(z.string()) })),
+  'pane:question': channel(
+    PaneIdInput,
+    z.object({
+      question: z.string().nullable(),
+      choices: z.array(z.string()),
+      firstNumber: z.int().default(1), // of the choices, as its screen counts them
+      takesAnswer: z.boolean().default(false), // until then, it hears no message
+    }),
+  ),
+  // Answers this question, and no other that may have taken its place.
+  'pane:answer': channel(z.object({ paneId: z.string(), question: z.string(), text: z.string() }), Accepted),
   // `end` counts all that the pane has printed, so that the UI can drop live output that `data` holds already.
   'pane:scrollback': channel(PaneIdInput, z.object({ data: z.string(), end: count().default(0) })),
   'pane:resize': channel(z.object({ paneId: z.string(), cols: z.int().positive(), rows: z.int().positive() }), Ok),

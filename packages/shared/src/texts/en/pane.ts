@@ -29,6 +29,7 @@ export const pane = {
   turn: 'turn',
   busy: 'Pane is busy',
   steerPlaceholder: 'Send to interrupt the agent…',
+  answerFirst: 'Not sent. Answer first, by a number: {{question}} {{choices}}',
   sendFailed: "Message not delivered — the pane didn't accept it. Answer the open dialog or try again.",
   urlPlaceholder: 'URL or search…',
   context: 'context',

@@ -32,6 +32,7 @@ export const pane: Translation<typeof en> = {
   turn: 'turno',
   busy: 'Pane ocupado',
   steerPlaceholder: 'Enviar interrompe o agente…',
+  answerFirst: 'Não enviado. Responda antes, com um número: {{question}} {{choices}}',
   sendFailed: 'Mensagem não entregue — o pane não aceitou. Responda o diálogo aberto ou tente de novo.',
   urlPlaceholder: 'URL ou busca…',
   context: 'contexto',

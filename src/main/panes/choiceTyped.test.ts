@@ -1,0 +1,12 @@
+import { expect, test } from 'vitest';
+import { menuOn } from './agentScreen.ts';
+import { choiceTyped } from './choiceTyped.ts';
+
+test.each([
+  ['5', 2], // as the screen counts: its first choices have scrolled away
+  ['1', -2],
+  ['5 or 6', null],
+])('"%s" below a question', (typed, choice) => {
+  const menu = menuOn(['Which one?', '❯ 4. Blue', '  5. Red', 'Enter to select'])!;
+  expect(choiceTyped(menu, typed)).toBe(choice);
+});
