@@ -7,6 +7,7 @@ import type { ReactNode } from 'react';
 import { Badge, IconButton, RequestButton, StatusDot, useCopy } from '../../kit/index.ts';
 import { useApp } from '../../store/app.ts';
 import { useText } from '../../texts.ts';
+import { hasEnded } from '../terminal/quickInput.ts';
 import { scrollTerminalToTop } from '../terminal/terminals.ts';
 
 export interface PaneHeaderProps {
@@ -23,7 +24,11 @@ export function PaneHeader({ pane, accent, maximized, onClose, onToggleMaximize 
   return (
     <header className="pane-head">
       <StatusDot status={pane.status} />
-      <span className="hidden-text">{t(`pane.status.${pane.status}`)}</span>
+      {hasEnded(pane) ? (
+        <span className="pane-over">{t('pane.over')}</span>
+      ) : (
+        <span className="hidden-text">{t(`pane.status.${pane.status}`)}</span>
+      )}
       <Badge accent={accent}>
         {pane.engine === 'halvek' ? (
           <>

@@ -183,3 +183,12 @@ test('what is typed below a question answers it, and no question that has come m
   await waitFor(() => expect(prompts()).toEqual(['1'])); // which the main process refuses
   expect(bridge.inputs('pane:answer').map(({ text }) => text)).toEqual(['Why?', '2']);
 });
+
+test.each([
+  ['idle', 'Type a command…'],
+  ['thinking', 'Type to the running program…'],
+  ['done', 'This program is not running. Open a new pane to go on.'],
+] as const)('below a shell that is %s, the field speaks of no agent', (status, hint) => {
+  show({ adapter: 'shell', engine: 'real', status });
+  expect(field().placeholder).toBe(hint);
+});

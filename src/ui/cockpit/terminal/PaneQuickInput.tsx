@@ -15,7 +15,7 @@ import {
   useAttachments,
   useDictation,
 } from '../../voice/index.ts';
-import { canInterrupt, placeholderKey } from './quickInput.ts';
+import { canInterrupt, hasEnded, placeholderKey } from './quickInput.ts';
 import { keepKeyboard } from './terminals.ts';
 
 export interface PaneQuickInputProps {
@@ -130,7 +130,7 @@ export function PaneQuickInput({ pane, accent }: PaneQuickInputProps) {
         <Problem>
           {asks?.takesAnswer && asks.choices.length > 0
             ? t('pane.answerFirst', { question: hint, choices: asks.choices.join(' ') })
-            : t('pane.sendFailed')}
+            : t(hasEnded(pane) ? 'pane.ended' : 'pane.sendFailed')}
         </Problem>
       )}
       <div className={`quick ${look}`} onMouseDown={press}>

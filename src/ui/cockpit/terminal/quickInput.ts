@@ -7,9 +7,15 @@ export const BUSY: readonly Pane['status'][] = ['thinking', 'tool_use', 'startin
 export const canInterrupt = ({ status, engine }: Pick<Pane, 'status' | 'engine'>): boolean =>
   BUSY.includes(status) && engine !== 'maestro' && engine !== 'halvek';
 
-export const placeholderKey = (pane: Pick<Pane, 'status' | 'engine'>) => {
+/** Nothing that is typed there is heard any more. */
+export const hasEnded = ({ status, engine }: Pick<Pane, 'status' | 'engine'>): boolean =>
+  engine === 'real' && (status === 'done' || status === 'error');
+
+export const placeholderKey = (pane: Pick<Pane, 'status' | 'engine' | 'adapter'>) => {
   if (pane.engine === 'browser') return 'pane.urlPlaceholder';
   if (pane.engine === 'maestro') return 'pane.maestroPlaceholder';
   if (pane.engine === 'halvek') return 'pane.halvekPlaceholder';
+  if (hasEnded(pane)) return 'pane.ended';
+  if (pane.adapter === 'shell') return canInterrupt(pane) ? 'pane.programPlaceholder' : 'pane.shellPlaceholder';
   return canInterrupt(pane) ? 'pane.steerPlaceholder' : 'pane.placeholder';
 };

@@ -5,6 +5,7 @@
 import type { FitAddon } from '@xterm/addon-fit';
 import type { Terminal } from '@xterm/xterm';
 import { useApp } from '../../store/app.ts';
+import { currentText } from '../../texts.ts';
 import { createCreationDelay } from './creationDelay.ts';
 import { createEmulator, guardPastes, sendComposedText } from './emulator.ts';
 import { followLinks } from './links.ts';
@@ -12,6 +13,7 @@ import { copyMarkedText } from './markedText.ts';
 import { subscribePaneEvents } from './paneEvents.ts';
 import { Pump } from './pump.ts';
 import { Prose } from './prose.ts';
+import { hasEnded } from './quickInput.ts';
 import { createReplayGate, type ReplayGate } from './replayGate.ts';
 
 export interface TerminalEntry {
@@ -45,15 +47,19 @@ const createEntry = (paneId: string, priority: boolean): TerminalEntry => {
     isFocused: () => useApp.getState().focusedPaneId === paneId,
     isNew: isNew(pane?.createdAt),
   });
+  /** Without a cursor, and what it has said last can be marked, also when it had the mouse. */
+  const sayEnded = () => gate.push(`\r\n\x1b[2m${currentText()('pane.ended')}\x1b[0m\x1b[?25;1000l`);
   // First listen, then ask for what was printed before: so nothing is lost in between.
   const unsubscribe = subscribePaneEvents(paneId, (event) => {
     if (event.type === 'data') gate.push(event.chunk, event.offset);
+    if (event.type === 'exit') sayEnded();
     if (event.type === 'error') gate.push(`\r\n\x1b[38;5;203m✗ ${event.message}\x1b[0m\r\n`);
   });
   evu.pane.scrollback(paneId).then(
     ({ data, end }) => gate.settle(data, end),
     () => gate.settle('', 0), // it then shows what comes from now on
   );
+  if (pane && hasEnded(pane)) sayEnded();
   terminal.onData((data) => {
     if (!gate.isLateAnswer(data)) evu.pane.write(paneId, data).catch(() => {}); // the pane itself tells when it ends
   });
