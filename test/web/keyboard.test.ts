@@ -7,7 +7,7 @@ import { Runtime } from '../../src/runtime/runtime.ts';
 import { openDisplay } from '../support/display.ts';
 import { lacks } from '../support/systemPackages.ts';
 
-test.skipIf(lacks('realKeys'))('a window takes no keyboard unasked, and closes only as its owner wants', async () => {
+const start = async () => {
   const folder = mkdtempSync(path.join(tmpdir(), 'evu-keyboard-'));
   const screen = await openDisplay();
   vi.stubEnv('DISPLAY', screen.env.DISPLAY);
@@ -30,6 +30,27 @@ test.skipIf(lacks('realKeys'))('a window takes no keyboard unasked, and closes o
   const options = { bounds: { width: 600, height: 400 }, answer: () => undefined };
   const first = await runtime.openWindow(options);
   await expect.poll(() => first.hasKeyboard()).toBe(true);
+  return { screen, runtime, options, first };
+};
+
+test.skipIf(lacks('realKeys'))('Ctrl and + enlarge all text, and an agent still clicks where it means to', async () => {
+  const { screen, first } = await start();
+  const view = await first.addView({ profile: 'one' });
+  await view.load('data:text/html,<p>Shop');
+  await view.place({ x: 50, y: 50, width: 400, height: 300 }, true);
+  const look = () => view.run('devicePixelRatio');
+  const before = await look();
+  await screen.xdotool('key', 'ctrl+plus');
+  await expect.poll(look).toBeGreaterThan(before);
+  await view.run('onclick = ({ clientX, clientY }) => (document.title = Math.hypot(clientX - 120, clientY - 80) < 2)');
+  await view.click(120, 80);
+  await expect.poll(() => view.run('document.title')).toBe('true');
+  await screen.xdotool('key', 'ctrl+0');
+  await expect.poll(look).toBe(before);
+});
+
+test.skipIf(lacks('realKeys'))('a window takes no keyboard unasked, and closes only as its owner wants', async () => {
+  const { screen, runtime, options, first } = await start();
 
   const second = await runtime.openWindow({ ...options, uninvited: true });
   expect([await first.hasKeyboard(), await second.hasKeyboard()]).toEqual([true, false]);

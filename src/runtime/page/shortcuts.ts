@@ -1,6 +1,6 @@
 import type { PageCalls } from './contract.ts';
 
-/** Runs in every document. Keys and clicks that the page leaves alone would open tabs and menus, print, zoom or close. */
+/** Runs in every document. Keys and clicks that the page leaves alone would open tabs and menus, print or close. */
 export const keepShortcuts: PageCalls['keepShortcuts'] = () => {
   const mac = navigator.userAgent.includes('Mac');
 
@@ -11,7 +11,7 @@ export const keepShortcuts: PageCalls['keepShortcuts'] = () => {
       // Where text has a style, these change it. Elsewhere, U would show the page's source in a window.
       if (!shiftKey && /^[BIU]$/.test(name)) return !document.queryCommandEnabled('bold');
       const editing = shiftKey ? /^[VZ]$/ : /^([ACVXYZ]|Delete|Insert)$/;
-      return !editing.test(name) && !/^(Arrow.*|Home|End|Backspace|Enter)$/.test(name);
+      return !editing.test(name) && !/^(Arrow.*|Home|End|Backspace|Enter|[-+=0])$/.test(name);
     }
     if (altKey && !ctrlKey && !mac) return /^([A-Z]|Alt|Arrow(Left|Right)|Home)$/.test(name);
     return /^F(1|3|5|6|7|12)$/.test(name) || name === (shiftKey ? 'Escape' : 'F10');

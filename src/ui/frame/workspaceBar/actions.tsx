@@ -1,5 +1,5 @@
 import type { LucideIcon } from 'lucide-react';
-import type { ComponentProps, ReactNode } from 'react';
+import type { ComponentProps } from 'react';
 import { IconButton } from '../../kit/index.ts';
 
 interface IconActionProps {
@@ -24,15 +24,15 @@ export function IconAction({ icon: Icon, label, onClick, active, tour, dot }: Ic
 
 interface TextActionProps extends ComponentProps<'button'> {
   icon: LucideIcon;
-  label: ReactNode;
+  label: string;
   accent?: boolean;
 }
 
 export function TextAction({ icon: Icon, label, accent, ...props }: TextActionProps) {
   return (
-    <button type="button" {...props} className={`text-action ${accent ? 'text-action-accent' : ''}`}>
+    <button type="button" title={label} {...props} className={`text-action ${accent ? 'text-action-accent' : ''}`}>
       <Icon className="icon" />
-      {label}
+      <span className="action-word">{label}</span>
     </button>
   );
 }
