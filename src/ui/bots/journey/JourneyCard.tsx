@@ -1,6 +1,7 @@
 import type { BotJourneyEntitySummary, BotJourneyPlaybook } from '@halvek/shared/domain/bot/journey';
 import { GripVertical } from 'lucide-react';
 import { memo } from 'react';
+import { openByKey } from '../../kit/openByKey.ts';
 import { useText } from '../texts.ts';
 import { DRAG_TYPE, isTerminal, type JourneyColumn, moveTargetPatch, STATUS_TONE } from './columns.ts';
 import { CopyKey } from './CopyKey.tsx';
@@ -66,10 +67,11 @@ function Card({ entity, playbook, columns, current, now, busy, open, dragging, .
         </p>
       ))}
       <select
-        className="input"
+        className="input act-select"
         aria-label={t('bots.journey.board.moveTo', { name: label })}
         value=""
         disabled={busy}
+        onKeyDown={openByKey}
         onChange={({ target }) =>
           on.onMove(
             entity,
