@@ -17,6 +17,7 @@ import { Avatar, StatusDot } from '../kit/index.ts';
 import { presenceDot } from './profile.ts';
 import { useBots } from './store/bots.ts';
 import { useIsWaiting } from './store/waits.ts';
+import { useText } from './texts.ts';
 
 /** In the picker's order. */
 export const GLYPHS = {
@@ -50,10 +51,22 @@ export function BotAvatar({ bot, glyph = bot?.avatar.glyph ?? 'bot', size = 28, 
   );
 }
 
-/** Shows nothing while the bot is idle. */
-export function PresenceDot({ botId }: { botId: string }) {
+const usePresence = (botId: string) => {
   const presence = useBots((state) => presenceDot(state.presence[botId]));
   const isHeldUp = useIsWaiting(({ botIds }) => botIds.includes(botId));
-  const status = isHeldUp ? 'waiting_for_input' : presence;
-  return status && <StatusDot status={status} />;
+  return isHeldUp ? 'waiting_for_input' : presence;
+};
+
+/** The bot's name, with the word for what its dot shows. */
+export const useNameWithPresence = ({ id, name }: Bot): string => {
+  const t = useText();
+  const status = usePresence(id);
+  return status ? `${name}: ${t(`pane.status.${status}`)}` : name;
+};
+
+/** Shows nothing while the bot is idle. */
+export function PresenceDot({ botId }: { botId: string }) {
+  const t = useText();
+  const status = usePresence(botId);
+  return status && <StatusDot status={status} title={t(`pane.status.${status}`)} />;
 }

@@ -2,7 +2,7 @@ import type { Bot } from '@halvek/shared/domain/bot/bot';
 import { LayoutGrid, Plus } from 'lucide-react';
 import { moveAlongList } from '../kit/arrowKeys.ts';
 import { IconButton, Skeleton } from '../kit/index.ts';
-import { BotAvatar, PresenceDot } from './BotAvatar.tsx';
+import { BotAvatar, PresenceDot, useNameWithPresence } from './BotAvatar.tsx';
 import { guardedNav, openBuilder, openGallery, useBots } from './store/bots.ts';
 import { openBotChat } from './store/threads.ts';
 import { useText } from './texts.ts';
@@ -42,22 +42,30 @@ export function BotsRail({ bots, loading, onLeave }: { bots: readonly Bot[]; loa
         </button>
         {loading && [1, 2, 3].map((row) => <Skeleton key={row} className="m-2 h-7" />)}
         {bots.map((bot) => (
-          <button
-            key={bot.id}
-            type="button"
-            className="bot"
-            title={bot.name}
-            aria-label={bot.name}
-            aria-current={bot.id === activeId || undefined}
-            tabIndex={bot.id === activeId ? 0 : -1}
-            onClick={go(() => openBotChat(bot.id))}
-          >
-            <BotAvatar bot={bot} />
-            <b className="bot-name cut">{bot.name}</b>
-            <PresenceDot botId={bot.id} />
-          </button>
+          <Row key={bot.id} bot={bot} active={bot.id === activeId} onClick={go(() => openBotChat(bot.id))} />
         ))}
       </div>
     </nav>
+  );
+}
+
+function Row({ bot, active, onClick }: { bot: Bot; active: boolean; onClick: () => void }) {
+  const label = useNameWithPresence(bot);
+  return (
+    <button
+      type="button"
+      className="bot"
+      title={bot.name}
+      aria-label={label}
+      aria-current={active || undefined}
+      tabIndex={active ? 0 : -1}
+      onClick={onClick}
+    >
+      <BotAvatar bot={bot} />
+      <b className="bot-name cut" title={label}>
+        {bot.name}
+      </b>
+      <PresenceDot botId={bot.id} />
+    </button>
   );
 }

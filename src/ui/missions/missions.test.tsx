@@ -134,15 +134,15 @@ test('the rail lists what is live, and says where an agent waits', () => {
   render(<MissionSidebar />);
   const rows = screen.getAllByRole('listitem').map(({ textContent }) => textContent);
   expect(rows).toEqual([
-    'Passkey sign-in6',
-    'Receipts by e-mail',
-    'Slow product search',
-    'Upgrade the test runner',
-    'Tax rules for 2026',
+    'Passkey sign-in: running6',
+    'Receipts by e-mail: paused',
+    'Slow product search: planning',
+    'Upgrade the test runner: done',
+    'Tax rules for 2026: draft',
   ]);
   expect(screen.getAllByRole('img', { name: 'waiting' }).map((sign) => sign.nextSibling?.textContent)).toEqual(['6']);
   expect(screen.getByText('ARCHIVED').nextSibling?.textContent).toBe('1');
-  fireEvent.click(button('Receipts by e-mail'));
+  fireEvent.click(button(/^Receipts by e-mail/));
   expect(app().activeMissionId).toBe('receipts');
 
   act(() => {
@@ -150,7 +150,7 @@ test('the rail lists what is live, and says where an agent waits', () => {
     app().toggleSidebar();
   });
   const dots = screen.getAllByRole('button').map((dot) => dot.title);
-  const latest = [9, 8, 7, 6, 5, 4, 3, 2].map((n) => `New ${n}`);
+  const latest = [9, 8, 7, 6, 5, 4, 3, 2].map((n) => `New ${n}: running`);
   expect(dots.slice(1)).toEqual([...latest, 'Passkey sign-in: waiting']);
 });
 
@@ -159,7 +159,7 @@ test('a click keeps the screen, and a second one leads to the panes of the missi
   const hasBar = () => document.querySelector('.mission.is-in-view') !== null;
   const looks: unknown[] = [];
   const click = () => {
-    fireEvent.click(button('Receipts by e-mail'));
+    fireEvent.click(button(/^Receipts by e-mail/));
     looks.push([app().screen, app().cockpitTab, hasBar()]);
   };
   act(() => app().setScreen('settings'));
@@ -193,7 +193,7 @@ test('a mission is deleted by two presses without leaving its row', async () => 
   confirm.focus();
   fireEvent.click(confirm);
   await waitFor(() => expect(screen.queryByText('Passkey sign-in')).toBeNull());
-  expect(document.activeElement?.textContent).toBe('Receipts by e-mail'); // the keyboard goes on from there
+  expect(document.activeElement?.textContent).toBe('Receipts by e-mail: paused'); // the keyboard goes on from there
   expect(app().activeMissionId).toBeNull();
 });
 

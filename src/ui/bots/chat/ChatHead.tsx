@@ -2,7 +2,7 @@ import type { Bot } from '@halvek/shared/domain/bot/bot';
 import { CalendarClock, ChevronDown, Ellipsis, Eraser, Pencil, Waypoints } from 'lucide-react';
 import { Button, IconButton, MenuButton, MenuItem } from '../../kit/index.ts';
 import { useApp } from '../../store/app.ts';
-import { BotAvatar, PresenceDot } from '../BotAvatar.tsx';
+import { BotAvatar, PresenceDot, useNameWithPresence } from '../BotAvatar.tsx';
 import { openInspector } from '../delegation/actions.ts';
 import { askablePeers } from '../profile.ts';
 import { closeInspector, openBuilder, openGallery, openSchedules, useBots } from '../store/bots.ts';
@@ -87,12 +87,19 @@ function BotSwitcher({ bots, active }: { bots: readonly Bot[]; active: Bot }) {
     >
       <MenuItem onClick={openGallery}>{t('bots.rail.all')}</MenuItem>
       {bots.map((bot) => (
-        <MenuItem key={bot.id} checked={bot.id === active.id} onClick={() => openBotChat(bot.id)}>
-          <BotAvatar bot={bot} size={20} />
-          <span className="cut grow">{bot.name}</span>
-          <PresenceDot botId={bot.id} />
-        </MenuItem>
+        <BotItem key={bot.id} bot={bot} checked={bot.id === active.id} />
       ))}
     </MenuButton>
+  );
+}
+
+function BotItem({ bot, checked }: { bot: Bot; checked: boolean }) {
+  const label = useNameWithPresence(bot);
+  return (
+    <MenuItem checked={checked} title={label} aria-label={label} onClick={() => openBotChat(bot.id)}>
+      <BotAvatar bot={bot} size={20} />
+      <span className="cut grow">{bot.name}</span>
+      <PresenceDot botId={bot.id} />
+    </MenuItem>
   );
 }

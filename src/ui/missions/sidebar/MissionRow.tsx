@@ -19,6 +19,7 @@ export interface MissionRowProps {
 export const MissionRow = memo(function MissionRow(props: MissionRowProps) {
   const { mission, paneCount, waiting, active, inView, onClick } = props;
   const t = useText();
+  const status = t(`missions.status.${mission.status}`);
   const row = useRef<HTMLLIElement>(null);
   useHandOnFocus(row);
   const { armed, press, disarm } = useTwoClicks(() => deleteMission(mission.id));
@@ -30,9 +31,10 @@ export const MissionRow = memo(function MissionRow(props: MissionRowProps) {
     >
       <button type="button" aria-current={active || undefined} onClick={() => onClick(mission.id)}>
         <StatusDot status={mission.status} />
-        <span className="cut grow" title={mission.name}>
+        <span className="cut grow" title={`${mission.name}: ${status}`}>
           {mission.name}
         </span>
+        <span className="hidden-text">: {status}</span>
         {waiting && (
           <span
             role="img"

@@ -124,7 +124,7 @@ function Strip({ workspaceId, missions }: Pick<RailProps, 'workspaceId' | 'missi
       </IconButton>
       {shown.map(({ id, name, status }) => {
         const waits = waitingCounts[id] !== undefined;
-        const label = waits ? `${name}: ${t('pane.status.waiting_for_input')}` : name;
+        const label = `${name}: ${t(waits ? 'pane.status.waiting_for_input' : `missions.status.${status}`)}`;
         return (
           <button
             key={id}
