@@ -25,6 +25,7 @@ export function PaneFooter({ pane }: { pane: Pane }) {
       </span>
       <Context pane={pane} />
       <span className="grow" />
+      <span className="leave-by-key">{t('pane.leaveByKey')}</span>
       {isAgent && pane.bypassPermissions && (
         <span className="only-widest">
           <span className="accent">▸▸</span> {t('pane.bypass')}

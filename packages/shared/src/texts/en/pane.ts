@@ -1,6 +1,7 @@
 export const pane = {
   terminal: 'Terminal',
   terminalKeys: 'Enter to type in it, Shift+Escape to leave it',
+  leaveByKey: 'Shift+Esc to leave',
   empty: 'No panes open',
   emptyHint: 'Press + PANE to spawn an agent, or pick a squad to let the maestro do it.',
   placeholder: 'Ask this agent…',

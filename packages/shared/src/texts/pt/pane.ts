@@ -4,6 +4,7 @@ import type { Translation } from '../translation.ts';
 export const pane: Translation<typeof en> = {
   terminal: 'Terminal',
   terminalKeys: 'Enter para digitar nele, Shift+Escape para sair',
+  leaveByKey: 'Shift+Esc para sair',
   empty: 'Nenhum pane aberto',
   emptyHint: 'Aperte + PANE para subir um agente, ou escolha um squad e deixe o maestro fazer isso.',
   placeholder: 'Peça algo a este agente…',
