@@ -26,11 +26,9 @@ export function FitnessBar({ size = 'sm', label, className = '', ...scores }: Fi
   const part = 'absolute inset-y-0 transition-[left,width] duration-500 ease-out';
   return (
     <span
-      role="meter"
+      role={value === null ? 'img' : 'meter'}
       aria-label={label ?? name()}
-      aria-valuemin={0}
-      aria-valuemax={100}
-      aria-valuenow={value ?? undefined}
+      {...(value !== null && { 'aria-valuemin': 0, 'aria-valuemax': 100, 'aria-valuenow': value })}
       className={`relative block min-w-0 flex-1 rounded-full bg-line-strong/60 ${size === 'md' ? 'h-2' : 'h-1.5'} ${className}`}
     >
       <span className="absolute inset-0 overflow-hidden rounded-full">
