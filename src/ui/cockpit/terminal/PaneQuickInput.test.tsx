@@ -180,7 +180,8 @@ test('what is typed below a question answers it, and no question that has come m
   act(() => useApp.setState({ promptKinds: { p: 'choice' } }));
   await waitFor(() => expect(field().placeholder).toBe('Delete all?'));
   enter();
-  await waitFor(() => expect(prompts()).toEqual(['1'])); // which the main process refuses
+  await screen.findByText(/Answer first, by a number: Delete all/);
+  expect(prompts()).toEqual([]);
   expect(bridge.inputs('pane:answer').map(({ text }) => text)).toEqual(['Why?', '2']);
 });
 

@@ -55,7 +55,8 @@ export function PaneQuickInput({ pane, accent }: PaneQuickInputProps) {
   const draftId = maestroOf ?? pane.id;
   const [text, setText] = useDraft(draftId, maestroOf ? useDrafts : usePaneDrafts);
   const [isRefused, setRefused] = useState(false);
-  /** What was asked when the text was begun. It answers no question that has come meanwhile, and was not seen. */
+  const question = asks?.takesAnswer ? asks.question : undefined;
+  /** What was asked when the text was begun. It answers no question that has come meanwhile, and is no message. */
   const [answered, setAnswered] = useState<string>();
   const [hasFocus, setFocus] = useState(false);
   /** Something is being typed: a draft that only stands there, or is on its way, does not count. */
@@ -71,11 +72,16 @@ export function PaneQuickInput({ pane, accent }: PaneQuickInputProps) {
 
   const deliver = async (message: string): Promise<boolean> => {
     const prompt = message.trim();
-    const question = asks?.takesAnswer && prompt && asks.question === answered ? asks.question : null;
-    const files = question ? [] : attachments.files.filter(({ path }) => !filesUnderway.has(path));
+    const asked = prompt ? answered : undefined;
+    if (asked !== undefined && asked !== question) {
+      setRefused(true);
+      setAnswered(undefined);
+      return false;
+    }
+    const files = asked ? [] : attachments.files.filter(({ path }) => !filesUnderway.has(path));
     if (!prompt && files.length === 0) return false;
     for (const { path } of files) filesUnderway.add(path);
-    const sent = question ? evu.pane.answer(pane.id, question, prompt) : evu.pane.send(pane.id, prompt, files);
+    const sent = asked ? evu.pane.answer(pane.id, asked, prompt) : evu.pane.send(pane.id, prompt, files);
     const accepted = await sent.then(
       (answer) => answer.accepted,
       () => false, // the field tells both
@@ -85,7 +91,7 @@ export function PaneQuickInput({ pane, accent }: PaneQuickInputProps) {
       if (accepted) attachments.remove(path);
     }
     setRefused(!accepted);
-    setAnswered(accepted ? undefined : asks?.question); // the refusal shows it
+    if (accepted) setAnswered(undefined);
     return accepted;
   };
   const { submit, sending } = useSendOnce(text, setText, deliver, draftId);
@@ -95,7 +101,7 @@ export function PaneQuickInput({ pane, accent }: PaneQuickInputProps) {
     if (await deliver(said)) setText((now) => (now.startsWith(text) ? now.slice(text.length) : now));
   };
   const change = (value: string | ((before: string) => string)) => {
-    if (!text) setAnswered(asks?.question);
+    if (!text || isRefused) setAnswered(question); // a refusal shows it
     setText(value);
     setRefused(false);
   };
@@ -128,7 +134,7 @@ export function PaneQuickInput({ pane, accent }: PaneQuickInputProps) {
       {withExtras && <AttachmentChips files={attachments.files} onRemove={attachments.remove} compact />}
       {look === 'is-refused' && (
         <Problem>
-          {asks?.takesAnswer && asks.choices.length > 0
+          {question && asks?.choices.length
             ? t('pane.answerFirst', { question: hint, choices: asks.choices.join(' ') })
             : t(hasEnded(pane) ? 'pane.ended' : 'pane.sendFailed')}
         </Problem>
