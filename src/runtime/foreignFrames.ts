@@ -6,7 +6,7 @@ import type { Ready } from './frame.ts';
 import { STUCK_MS } from './hands.ts';
 import { pageCall, pageFunction } from './pageScripts.ts';
 
-interface Spot {
+export interface Spot {
   /** Of the page or frame that has to be told of the mouse. */
   session: Session;
   x: number;

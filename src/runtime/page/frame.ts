@@ -4,21 +4,45 @@ import type { PageCalls } from './contract.ts';
 export const addFrame: PageCalls['addFrame'] = (attributes) => {
   const element: HTMLElement & { dialog?: object } = document.createElement('controlledframe');
   let lender: Element | null = null;
+  let lastKeyAt = -Infinity;
+  const noteKey = () => void (lastKeyAt = performance.now());
+  addEventListener('keydown', noteKey, { capture: true });
+  /** The UI hears nothing of a loan: its menus would close, and what is half typed would go. */
+  const hide = (event: Event) => {
+    if (event.target === lender || event.target === element) event.stopImmediatePropagation();
+  };
+  const FOCUS_EVENTS = ['blur', 'focusout', 'focus', 'focusin'];
   const downloads: { url: string; allow(): void; deny(): void }[] = [];
   let wake: (() => void) | undefined;
-  Object.assign(element, attributes, {
-    takeKeyboard() {
-      lender = document.activeElement;
-      element.inert = false; // a hidden page takes keys too
-      element.focus({ preventScroll: true });
-      return lender !== element;
-    },
-    returnKeyboard() {
-      element.inert = Reflect.get(element, 'isHidden');
-      if (document.activeElement !== element || lender === element) return; // the person has gone elsewhere, or is here
+  const returnKeyboard = () => {
+    element.inert = Reflect.get(element, 'isHidden');
+    if (!lender) return; // the person is here
+    const isElsewhere = document.activeElement !== element; // they have clicked there meanwhile
+    if (!isElsewhere) {
       element.blur();
-      (lender as HTMLElement | null)?.focus({ preventScroll: true });
+      (lender as HTMLElement).focus({ preventScroll: true });
+    }
+    for (const type of FOCUS_EVENTS) removeEventListener(type, hide, { capture: true });
+    if (isElsewhere && document.activeElement !== lender) {
+      lender.dispatchEvent(new FocusEvent('blur'));
+      lender.dispatchEvent(new FocusEvent('focusout', { bubbles: true }));
+    }
+    lender = null;
+  };
+  Object.assign(element, attributes, {
+    sinceKeyElsewhere: () => (document.activeElement === element ? undefined : performance.now() - lastKeyAt),
+    takeKeyboard(pause: number) {
+      const before = document.activeElement;
+      if (before !== element && performance.now() - lastKeyAt < pause) return undefined;
+      element.inert = false; // a hidden page takes keys too
+      if (before !== element) {
+        lender = before ?? document.body;
+        for (const type of FOCUS_EVENTS) addEventListener(type, hide, { capture: true });
+      }
+      element.focus({ preventScroll: true });
+      return before !== element;
     },
+    returnKeyboard,
     async nextDownload() {
       const { promise, resolve } = Promise.withResolvers<void>();
       wake = resolve;
@@ -29,6 +53,8 @@ export const addFrame: PageCalls['addFrame'] = (attributes) => {
       downloads.shift()![isAllowed ? 'allow' : 'deny']();
     },
     remove() {
+      returnKeyboard();
+      removeEventListener('keydown', noteKey, { capture: true });
       HTMLElement.prototype.remove.call(element);
       wake?.();
     },

@@ -34,7 +34,7 @@ export const personFirst = (
     if (!rests)
       throw new ToolRefusal(
         'USER_TYPES',
-        'The user is typing in this page, or answers what it asks, so it was left alone. Try again later.',
+        'The user is typing in this page or beside it, or answers what it asks, so it was left alone. Try again later.',
       );
   };
 };
