@@ -17,7 +17,9 @@ export const paste = async (focused: () => Element | null, text: string, until: 
   const box = focused();
   const isLate = Date.now() > until; // the page was frozen
   if (!box || box instanceof HTMLInputElement || isLate) return false;
-  const held = () => (box instanceof HTMLTextAreaElement ? box.value : box.innerHTML);
+  // A code editor draws its text beside a hidden box, which it empties at once.
+  const around = box.parentElement?.parentElement;
+  const held = () => (box instanceof HTMLTextAreaElement ? `${box.value}\n${around?.textContent}` : box.innerHTML);
   const before = held();
   const clipboardData = new DataTransfer();
   clipboardData.setData('text/plain', text);
