@@ -410,6 +410,42 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
       'holds "a"',
       'holds "b"',
     ]);
+    const code = await it.list(
+      '/code',
+      `<div><div><textarea aria-label="Code" onpaste="event.preventDefault();
+        this.parentElement.nextSibling.innerText = event.clipboardData.getData('text/plain')"></textarea></div><pre></pre></div>`,
+    );
+    expect(await act(code, 'Code', 'type', { text: 'let a = 1' })).toMatchObject({ ok: true });
+  });
+
+  test('a page that formats a text, or takes it over later, has it before the next step', async () => {
+    const list = await it.list(
+      '/pays',
+      `<form onsubmit="event.preventDefault(); title.value = Object.values(taken).join(' ')">
+      <input aria-label="Amount" oninput="const digits = value.replace(/\\D/g, ''), at = selectionStart;
+        value = digits.slice(0, -2) + ',' + digits.slice(-2); setSelectionRange(at, at);
+        setTimeout(() => setSelectionRange(99, 99), 5)">
+      <input aria-label="Date" value="__.__" onfocus="setSelectionRange(0, 0)" oninput="
+        const digits = [...value.slice(0, 5).replace(/\\D/g, '')];
+        value = '__.__'.replace(/_/g, () => digits.shift() ?? '_');
+        const at = value.indexOf('_'); setSelectionRange(at, at)">
+      <input aria-label="Quantity" value="1" onfocus="select()"><input type="number" aria-label="Nights" value="1">
+      <input aria-label="Name" value="Ann"><button>Pay</button><output id="title"></output></form>
+      <script>
+        const taken = {};
+        const [amount, date, quantity, nights, name] = document.querySelectorAll('input');
+        for (const field of [amount, date, quantity, nights])
+          field.onblur = () => setTimeout(() => { taken[field.ariaLabel] = field.value; }, 30);
+        name.onchange = () => { taken.Name = name.value; };
+      </script>`,
+    );
+    const texts = { Amount: '1384,50', Date: '24.12', Quantity: '5', Name: 'a' };
+    for (const [name, text] of Object.entries(texts)) await act(list, name, 'type', { text });
+    await act(list, 'Pay', 'submit');
+    expect(await it.inPage('document.querySelector("output").value')).toBe('1384,50 24.12 5 Anna');
+    await act(list, 'Nights', 'type', { text: '4' });
+    await act(list, 'Pay', 'click');
+    expect(await it.inPage('document.querySelector("output").value')).toBe('1384,50 24.12 5 Anna 14');
   });
 
   test('a dialog is known by its role or by what it covers', async () => {

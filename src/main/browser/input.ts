@@ -12,6 +12,12 @@ import { say } from './texts.ts';
 const CURSOR_TRAVEL_MS = 300;
 /** So many keys are sent before anyone can stop the typing. */
 const TYPE_CHUNK = 32;
+/**
+ * Many a field writes an amount, a date or a number its own way after each key, and moves the cursor up to 10 ms later. No such
+ * text is longer than this.
+ */
+const FORMATTED_MAX = 40;
+export const KEY_PAUSE_MS = 20;
 
 const focused = () => pageFunction('focus', 'focused');
 
@@ -230,9 +236,11 @@ export class PaneInput {
       await page.insertText(line);
     } else {
       const keys = Array.from(line);
+      const atOnce = keys.length > FORMATTED_MAX ? TYPE_CHUNK : 1;
       while (keys.length > 0) {
         if (!goesOn()) return false;
-        const chunk = keys.splice(0, TYPE_CHUNK).join('');
+        if (typed > 0 && atOnce === 1) await page.pause(KEY_PAUSE_MS);
+        const chunk = keys.splice(0, atOnce).join('');
         await this.#typeKeys(chunk, typed, text.length);
         advance(chunk.length);
       }

@@ -1,7 +1,8 @@
 /** One action of a bot, by real input in the window that the person sees. Nothing is ever sent twice, or late. */
 import { WEB_ERROR_CODES as CODES } from '@halvek/shared/domain/web/guards';
 import type { WebActionKey } from '@halvek/shared/domain/web/page';
-import { TypingLostError, TypingRefusedError } from '../../browser/input.ts';
+import { KEY_PAUSE_MS, TypingLostError, TypingRefusedError } from '../../browser/input.ts';
+import { HELD_MS } from '../../../runtime/view.ts';
 import { WebSessionError } from '../../state/core/errors.ts';
 import type { Steps } from '../page/contract.ts';
 import type { ActionAsk } from '../targets.ts';
@@ -117,6 +118,7 @@ export const perform = async (visit: Visit, input: WebAction, progress: Progress
       const text = missing + input.text;
       const { multiline, isDate } = await step(visit, 'focus', input.index, input.replace, until);
       if (!isDate && !multiline && /[\r\n]/.test(text)) throw actionRefusal('single-line');
+      await pane.page().pause(KEY_PAUSE_MS); // many a field moves the cursor a little after it has got the focus
       if (text || input.replace) await step(visit, 'own', input.index, input.botId, input.replace, text);
       if (isDate) {
         await step(visit, 'setDate', input.index, text.trim(), until);
@@ -136,6 +138,8 @@ export const perform = async (visit: Visit, input: WebAction, progress: Progress
       break;
     }
     case 'submit':
+      await step(visit, 'leaveField', input.index, until);
+      await pane.page().pause(HELD_MS);
       await look();
       await step(visit, 'submit', input.index, until);
       break;

@@ -91,6 +91,8 @@ export interface Steps {
     judged: string | null,
     until: number,
   ): StepAnswer;
+  /** As a press on that button does: many a page takes over a field's text only then. */
+  leaveField(index: number, until: number): StepAnswer;
   submit(index: number, until: number): StepAnswer;
   picker(index: number): StepAnswer<{ via: string }>;
 }

@@ -39,6 +39,20 @@ export const steps = (page: Prelude): Steps => {
     return page.withoutPassing(`${page.authoredText(element)} ${row.length > MAX_ROW ? '' : row}`);
   };
 
+  /** Behind what is there, not before it. What the page selects as the field gets the focus stays selected. */
+  const cursorToEnd = (element: Element): boolean => {
+    const field = element as HTMLInputElement;
+    try {
+      field.setSelectionRange(field.value.length, field.value.length);
+      return true;
+    } catch {
+      return false; // an editor, or a field for numbers
+    }
+  };
+  /** Something is selected in the field that has the focus, or only blanks follow: "24.__.____". */
+  const isPlaced = ({ value, selectionEnd }: HTMLInputElement) =>
+    String(getSelection()) !== '' || (selectionEnd !== null && /^[^\p{L}\p{N}]*_/u.test(value.slice(selectionEnd)));
+
   return {
     prepare: (index) =>
       on<{ x: number; y: number }>(index, 'no-element', (element) => {
@@ -87,12 +101,16 @@ export const steps = (page: Prelude): Steps => {
         const isDate = page.inputType(element) === 'date'; // always replaced
         if ((replace || isDate) && hands.isUnsent(element)) return refuse('persons-text');
         hands.take();
+        const isPersons = hands.isUnsent(element); // nothing of theirs is replaced
+        const isNew = get(document, 'activeElement') !== element;
+        const isLeftToPage = !replace && !isPersons && isNew && cursorToEnd(element);
         get(element, 'focus').call(element);
         if (get(document, 'activeElement') !== element) return refuse('not-focusable');
         hands.aimAt(element);
         if (replace && isHost) getSelection()?.selectAllChildren(element);
         else if (replace) (element as HTMLInputElement).select();
-        else getSelection()?.modify('move', 'forward', 'documentboundary'); // behind what is there, not before it
+        else if (!isLeftToPage && (isHost || isPersons || !isPlaced(element as HTMLInputElement)))
+          getSelection()?.modify('move', 'forward', 'documentboundary');
         return { ok: true, multiline: isHost || page.tag(element) === 'textarea', isDate };
       }),
 
@@ -147,6 +165,18 @@ export const steps = (page: Prelude): Steps => {
         found.selected = true;
         if (before.length === element.selectedOptions.length && before.includes(found)) return { ok: true };
         for (const type of ['input', 'change']) element.dispatchEvent(new Event(type, { bubbles: true }));
+        return { ok: true };
+      }),
+
+    leaveField: (index, until) =>
+      on<object>(index, 'detached', (element) => {
+        if (Date.now() > until) return refuse('refused');
+        if (page.disabledOf(element)) return refuse('disabled');
+        if (!page.formOf(element)) return refuse('no-form');
+        hands.take();
+        const active = get(document, 'activeElement') as HTMLElement | null;
+        if (active && active !== get(document, 'body')) get(active, 'blur').call(active);
+        if (!page.isTextEntry(element)) get(element, 'focus').call(element);
         return { ok: true };
       }),
 
