@@ -429,23 +429,23 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
         const digits = [...value.slice(0, 5).replace(/\\D/g, '')];
         value = '__.__'.replace(/_/g, () => digits.shift() ?? '_');
         const at = value.indexOf('_'); setSelectionRange(at, at)">
-      <input aria-label="Quantity" value="1" onfocus="select()"><input type="number" aria-label="Nights" value="1">
+      <input aria-label="Quantity" value="1" onfocus="select()"><input aria-label="Tax" value="21" onclick="select()"><input type="number" aria-label="Nights" value="1">
       <input aria-label="Name" value="Ann"><button>Pay</button><output id="title"></output></form>
       <script>
         const taken = {};
-        const [amount, date, quantity, nights, name] = document.querySelectorAll('input');
-        for (const field of [amount, date, quantity, nights])
+        const [amount, date, quantity, tax, nights, name] = document.querySelectorAll('input');
+        for (const field of [amount, date, quantity, tax, nights])
           field.onblur = () => setTimeout(() => { taken[field.ariaLabel] = field.value; }, 30);
         name.onchange = () => { taken.Name = name.value; };
       </script>`,
     );
-    const texts = { Amount: '1384,50', Date: '24.12', Quantity: '5', Name: 'a' };
+    const texts = { Amount: '1384,50', Date: '24.12', Quantity: '5', Tax: '12', Name: 'a' };
     for (const [name, text] of Object.entries(texts)) await act(list, name, 'type', { text });
     await act(list, 'Pay', 'submit');
-    expect(await it.inPage('document.querySelector("output").value')).toBe('1384,50 24.12 5 Anna');
+    expect(await it.inPage('document.querySelector("output").value')).toBe('1384,50 24.12 5 12 Anna');
     await act(list, 'Nights', 'type', { text: '4' });
     await act(list, 'Pay', 'click');
-    expect(await it.inPage('document.querySelector("output").value')).toBe('1384,50 24.12 5 Anna 14');
+    expect(await it.inPage('document.querySelector("output").value')).toBe('1384,50 24.12 5 12 Anna 14');
   });
 
   test('a dialog is known by its role or by what it covers', async () => {

@@ -107,6 +107,8 @@ export const steps = (page: Prelude): Steps => {
         get(element, 'focus').call(element);
         if (get(document, 'activeElement') !== element) return refuse('not-focusable');
         hands.aimAt(element);
+        // A hand would have clicked there, and many a page selects what a field holds only then.
+        if (isLeftToPage && (element as HTMLInputElement).value) get(element, 'click').call(element);
         if (replace && isHost) getSelection()?.selectAllChildren(element);
         else if (replace) (element as HTMLInputElement).select();
         else if (!isLeftToPage && (isHost || isPersons || !isPlaced(element as HTMLInputElement)))
