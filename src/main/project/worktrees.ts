@@ -113,8 +113,9 @@ export class WorktreeService extends Branches {
       } else {
         const begunOn = from === 'HEAD' && (await this.currentBranch());
         if (begunOn) await this.git('config', begunOnKey(branch), begunOn);
-        await this.git('config', begunAtKey(branch), (await this.git('rev-parse', `${from}^{commit}`)).trim());
-        await this.#checkOut(branch, path, 'worktree', 'add', '-b', branch, path, from);
+        const begunAt = (await this.git('rev-parse', `${begunOn ? BRANCHES + begunOn : from}^{commit}`)).trim();
+        await this.git('config', begunAtKey(branch), begunAt);
+        await this.#checkOut(branch, path, 'worktree', 'add', '-b', branch, path, begunAt); // the user may switch meanwhile
       }
       const worktree = await withProject({ branch, path, head: (await git(path, 'rev-parse', 'HEAD')).trim() });
       const submodules = await this.alignSubmodules(path, {

@@ -200,6 +200,36 @@ test('a conflict that the user is solving is theirs, whatever one of ours has le
   expect(await afterNextStart()).toEqual(['AA notes.txt\n', false]);
 });
 
+test('a merge never lands on a branch to which the user switches meanwhile', async () => {
+  const { parent, root, git, commit, merge, merges, checkout } = await withBranch();
+  git('switch', '-qc', 'draft');
+  commit('draft.txt', 'half');
+  const draft = checkout();
+  git('switch', '-q', 'main');
+  const refused = (words: string) => ({ ok: false, message: expect.stringContaining(words) });
+
+  // Git frees its lock a moment before it moves HEAD.
+  git('read-tree', '-m', '-u', 'main', 'draft');
+  setTimeout(() => git('symbolic-ref', 'HEAD', 'refs/heads/draft'), 300);
+  expect(await merge()).toMatchObject(refused('"mission/a" began on "main", but the user has "draft"'));
+  expect(checkout()).toEqual(draft);
+
+  for (const [moment, into] of [
+    ['merge-tree', undefined],
+    ['merge --no-ff', undefined],
+    ['merge --no-ff', 'main'],
+  ] as const) {
+    git('switch', '-q', 'main');
+    const script = `case "$*" in *" ${moment} "*) git -C '${root}' switch -q draft 2>/dev/null;; esac`;
+    const merging = () => merges.merge('mission/a', into);
+    expect(await withScriptedGit(parent, script, merging)).toMatchObject(refused('switched from "main" to "draft"'));
+    expect(checkout()).toEqual(draft);
+  }
+  git('switch', '-q', 'main');
+  expect(await merge()).toMatchObject({ ok: true });
+  expect(checkout()).toEqual(AFTER);
+});
+
 test('an older git merges as well', async () => {
   const { parent, merge, checkout, commit } = await withBranch();
   commit('README.md', 'changed since');

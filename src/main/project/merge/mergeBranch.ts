@@ -1,8 +1,9 @@
 import { existsSync } from 'node:fs';
 import { readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { setTimeout as sleep } from 'node:timers/promises';
+import { BRANCHES } from '../branches.ts';
 import { git, GitError, gitStatus, runGit } from '../git.ts';
+import { type Checkout, lockOf, whenSteady, whenUnlocked } from './checkout.ts';
 import { editedAmong, inTheWay, someOf } from './inTheWay.ts';
 import { type Change, type MergePlan, planMerge } from './plan.ts';
 import { commitInMerge, forgetEmptyMerge, undoMerge } from './undo.ts';
@@ -11,9 +12,6 @@ import { commitInMerge, forgetEmptyMerge, undoMerge } from './undo.ts';
 const MARK = 'evu-merge';
 /** All else that the user has changed keeps a merge from beginning. */
 const OURS = ':(top,glob)**/.evu/**';
-const LOCK = 'index.lock';
-/** An editor that looks at the changed files takes the lock for milliseconds, a commit of many files for seconds. */
-const LOCK_PATIENCE_MS = 5000;
 const MOST_TRIES = 5;
 
 /** Its message says all that the maestro has to know. */
@@ -28,29 +26,20 @@ export class InTheWay extends Error {
   }
 }
 
-export interface Checkout {
-  top: string;
-  gitFolder: string;
-}
-
-export const checkoutOf = async (folder: string): Promise<Checkout> => {
-  const pathOf = async (what: string) => (await git(folder, 'rev-parse', what)).slice(0, -1); // a path may have line feeds
-  return { top: await pathOf('--show-toplevel'), gitFolder: await pathOf('--absolute-git-dir') };
-};
-
 /**
- * Merges into what is checked out. Afterwards the checkout has all of the branch, or is as it was. False: it was the user
- * who committed the merge, while a hook of ours was running.
+ * Merges into the target, which is checked out. Afterwards the checkout has all of the branch, or is as it was. False: it was
+ * the user who committed the merge, while a hook of ours was running.
  */
 export const mergeBranch = async (
   checkout: Checkout,
   branch: { name: string; ref: string },
+  target: string,
   signal?: AbortSignal,
 ): Promise<boolean> => {
   const { top, gitFolder } = checkout;
   const mark = join(gitFolder, MARK);
   for (let tries = 1; ; tries++) {
-    await whenUnlocked(checkout);
+    await assertOn(checkout, target);
     signal?.throwIfAborted();
     const plan = await planMerge(top, await commitOf(top, 'HEAD'), await commitOf(top, branch.ref));
     const blocked = await inTheWay(top, plan.changes);
@@ -73,6 +62,7 @@ export const mergeBranch = async (
       message,
       plan.theirs,
     ];
+    await assertOn(checkout, target); // in a large project, all this has taken seconds
     const failure = await writeFile(mark, plan.theirs)
       .then(() => runGit(top, merge, { signal }))
       .then(
@@ -83,10 +73,37 @@ export const mergeBranch = async (
     if (!isMerged)
       await undo(checkout, plan, { uncommitted, wasKilled: failure instanceof GitError && !failure.exitCode });
     await rm(mark, { force: true });
+    if (!failure && !(await hasCommit(top, plan.theirs, BRANCHES + target))) await takeBack(top, plan.theirs, target);
     if (isMerged) return !failure;
-    const hasMet = /\.lock'|write index|cannot lock/i.test(failure.message); // another git, for that moment
+    const hasMet = /\.lock'|write index|cannot lock|stash failed/i.test(failure.message); // another git, for that moment
     if (tries === MOST_TRIES || !(hasMet || (await commitOf(top, 'HEAD')) !== plan.ours)) throw failure;
   }
+};
+
+/** The user may switch to another branch at any time. */
+export const hasSwitched = (target: string, present: string) =>
+  new MergeRefusal(
+    `Nothing was merged: the user has switched from "${target}" to "${present}" meanwhile. Ask them with ask_user where the ` +
+      'work belongs, and name that branch with "into": it will then be checked out.',
+  );
+
+const assertOn = async (checkout: Checkout, target: string): Promise<void> => {
+  await whenSteady(checkout);
+  const present = await checkedOutIn(checkout.top);
+  if (present !== target) throw hasSwitched(target, present);
+};
+
+/** Git merges into whatever is checked out by the time it commits. */
+const takeBack = async (top: string, theirs: string, target: string): Promise<never> => {
+  const present = await checkedOutIn(top);
+  const [, before, merged] = (await git(top, 'rev-list', '--parents', '-1', 'HEAD')).trim().split(' ');
+  // It keeps what the user has changed, or fails.
+  if (merged === theirs && (await succeeds(git(top, 'reset', '--keep', before!)))) throw hasSwitched(target, present);
+  throw new MergeRefusal(
+    `The user has switched from "${target}" to "${present}" in the middle of the merge, so that is on "${present}" now, and they ` +
+      'have gone on there. Tell them with ask_user, and ask where the work belongs: git_merge brings it to the branch that ' +
+      'you name with "into".',
+  );
 };
 
 /** What is undone after a failure goes by the contents of files, so none of the user's may be among them. */
@@ -120,8 +137,10 @@ interface Failed {
 
 /** Without `failed`, somebody may have gone on since. */
 const undo = async (checkout: Checkout, plan: MergePlan, failed?: Failed): Promise<void> => {
-  const { top, gitFolder } = checkout;
+  const { top } = checkout;
   try {
+    // A killed git still holds its lock. Otherwise it is the user's, and the files are what they switch to.
+    if (failed && !failed.wasKilled) await whenSteady(checkout);
     const merging = await commitInMerge(top);
     const hasConflict = (await git(top, 'ls-files', '--unmerged')) !== '';
     // The user's own merge, or their rebase or stash, which git would not have begun amid ours.
@@ -133,7 +152,7 @@ const undo = async (checkout: Checkout, plan: MergePlan, failed?: Failed): Promi
     const done = head === plan.ours ? plan : await planMerge(top, head, plan.theirs);
     const undoing = { unlocked: () => whenUnlocked(checkout), isFresh: failed !== undefined };
     const heldIndex = await undoMerge(top, done, undoing);
-    if (heldIndex && failed?.wasKilled) await rm(join(gitFolder, LOCK), { force: true });
+    if (heldIndex && failed?.wasKilled) await rm(lockOf(checkout), { force: true });
     if (!failed?.uncommitted.size) return;
     const { modified } = await gitStatus(top, OURS);
     for (const [path, content] of failed.uncommitted) {
@@ -159,24 +178,18 @@ const changedFiles = async (top: string): Promise<Map<string, Buffer>> => {
   return files;
 };
 
-/** Waits for whoever is changing the checkout. */
-export const whenUnlocked = async ({ gitFolder }: Checkout): Promise<void> => {
-  const lock = join(gitFolder, LOCK);
-  for (const deadline = Date.now() + LOCK_PATIENCE_MS; existsSync(lock); await sleep(50)) {
-    if (Date.now() < deadline) continue;
-    throw new Error(
-      `Another program is changing the user's checkout, such as their own "git commit", or has ended in the middle of ` +
-        `that: there is ${lock}. Try again in a minute. If the file is still there then, ask the user with ask_user to ` +
-        'delete it once no git runs in the project.',
-    );
-  }
-};
-
 const commitOf = async (top: string, name: string) =>
   (await git(top, 'rev-parse', '--verify', `${name}^{commit}`)).trim();
 
-const hasCommit = (top: string, commit: string): Promise<boolean> =>
-  git(top, 'merge-base', '--is-ancestor', commit, 'HEAD').then(
+/** The commit when there is no branch. */
+const checkedOutIn = async (top: string) =>
+  (await git(top, 'branch', '--show-current')).trim() || (await commitOf(top, 'HEAD'));
+
+const succeeds = (work: Promise<unknown>): Promise<boolean> =>
+  work.then(
     () => true,
     () => false,
   );
+
+const hasCommit = (top: string, commit: string, holder = 'HEAD'): Promise<boolean> =>
+  succeeds(git(top, 'merge-base', '--is-ancestor', commit, holder));

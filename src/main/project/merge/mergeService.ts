@@ -5,15 +5,14 @@ import { asPattern, assertSafeGitRef, begunAtKey, BRANCHES, Branches } from '../
 import { git, gitChanges, runGit } from '../git.ts';
 import { explainFailure } from './explainFailure.ts';
 import { inTheWay, someOf } from './inTheWay.ts';
+import { type Checkout, checkoutOf, whenSteady, whenUnlocked } from './checkout.ts';
 import {
   assertUnedited,
-  type Checkout,
-  checkoutOf,
+  hasSwitched,
   InTheWay,
   mergeBranch,
   MergeRefusal,
   undoUnfinishedMerge,
-  whenUnlocked,
 } from './mergeBranch.ts';
 import {
   addedSubmodules,
@@ -49,6 +48,14 @@ export class MergeService extends Branches {
   /** Merges a branch into another one, by default into that of the workspace. */
   async merge(named: string, into?: string): Promise<MergeResult> {
     return this.inTurn(async () => {
+      let checkout: Checkout;
+      try {
+        checkout = await checkoutOf(this.root);
+        await whenSteady(checkout); // in the middle of a switch, git still names the branch before it
+      } catch (error) {
+        const message = `Nothing was merged. ${(error as Error).message}`;
+        return { ok: false, message, into: into ?? (await this.defaultBranch()) };
+      }
       const target = into ?? (await this.defaultBranch());
       const result = (ok: boolean, message: string) => ({ ok, message, into: target });
       if (into === undefined && target === 'HEAD') {
@@ -74,7 +81,6 @@ export class MergeService extends Branches {
             'the work belongs, and name that branch with "into": it will then be checked out.',
         );
       }
-      const checkout = await checkoutOf(this.root);
       const { top } = checkout;
       const explain = async (error: Error) =>
         explainFailure(error, {
@@ -88,23 +94,25 @@ export class MergeService extends Branches {
         await undoUnfinishedMerge(checkout);
         // First what the agents can mend: whoever hears of the user's changes takes the branch for ready.
         await this.#assertReady(top, from, target);
+        const obstacle = await new UsersCheckout(this.root).obstacle();
+        if (obstacle) return { ...result(false, obstacle.message), obstacle };
       } catch (error) {
         return result(false, await explain(error as Error));
       }
-      const obstacle = await new UsersCheckout(this.root).obstacle();
-      if (obstacle) return { ...result(false, obstacle.message), obstacle };
 
       const before = await this.checkedOut();
+      if (into === undefined && before !== target) return result(false, hasSwitched(target, before).message);
       const commitBefore = (await this.git('rev-parse', 'HEAD')).trim();
       let ours: string;
       try {
         if (target !== before) await this.#switchTo(checkout, target, this.signal);
         ours = (await this.git('rev-parse', 'HEAD')).trim();
-        const isOurs = await mergeBranch(checkout, { name: from, ref: await this.#refOf(from) }, this.signal);
+        const isOurs = await mergeBranch(checkout, { name: from, ref: await this.#refOf(from) }, target, this.signal);
         if (!isOurs) await this.#assertWhole(top, from, target, 'HEAD');
       } catch (error) {
         const said = await explain(error as Error);
-        const left = target === before ? null : await this.#switchTo(checkout, before).catch((reason: Error) => reason);
+        const isOurs = target !== before && (await this.checkedOut()) === target; // the user may have switched since
+        const left = isOurs ? await this.#switchTo(checkout, before).catch((reason: Error) => reason) : null;
         if (!left || (await this.checkedOut()) === before) return result(false, said);
         const message = `${said}\nThe user had "${before}" checked out, and has not now: ${left.message}`;
         return { ...result(false, message), switchedFrom: before };

@@ -1,3 +1,5 @@
+import { rmSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { testRepository } from '../testRepository.ts';
 import { UsersCheckout } from './usersCheckout.ts';
@@ -40,4 +42,19 @@ test('a rebase puts their files aside only for its own time, and once it is over
   git('rebase', '--abort');
   expect(await amid.isSettled()).toBe(true);
   expect(await isSettled()).toBe(false);
+});
+
+test('what their own git is writing at the moment is no uncommitted work', async () => {
+  const { root, write } = testRepository();
+  const checkout = new UsersCheckout(root);
+  for (const look of [() => checkout.obstacle(), () => checkout.lackOfNewBranch()]) {
+    write('.git/index.lock', '');
+    write('README.md', 'the other branch');
+    const looking = look();
+    setTimeout(() => {
+      write('README.md', 'shop');
+      rmSync(join(root, '.git/index.lock'));
+    }, 1000);
+    expect(await looking).toBe(null);
+  }
 });

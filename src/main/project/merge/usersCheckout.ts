@@ -3,6 +3,7 @@ import { existsSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { Branches } from '../branches.ts';
 import type { FileChange } from '../git.ts';
+import { checkoutOf, lookSteadily } from './checkout.ts';
 import { someOf } from './inTheWay.ts';
 
 /** What git keeps in its folder while an operation waits for the user. */
@@ -40,6 +41,10 @@ export interface Obstacle {
 export class UsersCheckout extends Branches {
   /** What of the user's keeps every merge from beginning. `null`: nothing does. */
   async obstacle(): Promise<Obstacle | null> {
+    return lookSteadily(await checkoutOf(this.root), () => this.#obstacle());
+  }
+
+  async #obstacle(): Promise<Obstacle | null> {
     const operation = await this.#unfinishedOperation();
     if (operation) {
       const message = `The user is in the middle of ${operation}: ask them with ask_user to finish it, then try again. ${WILL_HEAR}`;
@@ -77,7 +82,7 @@ export class UsersCheckout extends Branches {
 
   /** What a branch lacks that is made now. Asked at once, the user has until its merge to commit that. */
   async lackOfNewBranch(): Promise<Obstacle | null> {
-    const changes = await this.changesIn(this.root);
+    const changes = await lookSteadily(await checkoutOf(this.root), () => this.changesIn(this.root));
     if (changes.length === 0) return null;
     const operation = await this.#unfinishedOperation();
     const message =
