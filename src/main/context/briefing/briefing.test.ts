@@ -157,6 +157,20 @@ test('an agent is told to commit only its own files, in a way that leaves out wh
   expect(git('status', '--short')).toBe('A  draft\n?? .env\n');
 });
 
+test('the twelve strongest neighbours are named, however many each of them has, but none that a program writes', async () => {
+  const store = testStore();
+  const edge = (src: string, dst: string, weight: number) => ({ src, dst, kind: 'cochange' as const, weight });
+  const sources = Array.from({ length: 13 }, (_, n) => `src/${String.fromCharCode(97 + n)}.ts`);
+  const others = Array.from({ length: 20 }, (_, n) => edge(`other${n}.ts`, sources[0]!, 1));
+  const written = ['package-lock.json', 'app/yarn.lock', 'go.sum', 'dist/app.js', 'api.pb.go', 'src/page.test.ts.snap'];
+  const edges = [...written.map((path) => edge('cart.ts', path, 99)), ...others];
+  for (const [n, path] of sources.entries()) edges.push(edge('cart.ts', path, 20 - n));
+  await store.replaceFileGraph('w', 'h', [], edges);
+  const task = { title: 'Tax', files: ['cart.ts'] };
+  const { text } = createBriefingCompiler(store, () => 0).compile(aRequest({ task, budgetTokens: 2500 }), aLive());
+  expect(text.match(/(?<=^- ).*(?= \(cochange)/gm)).toEqual(sources.slice(0, 12));
+});
+
 test("a card that names no files has them from its text, with what earlier missions know of them and the project's rules", async () => {
   const store = testStore();
   await store.replaceFileGraph(

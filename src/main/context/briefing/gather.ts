@@ -21,7 +21,18 @@ import {
 
 const MAX_ITEMS_PER_LIST = 12;
 /** The first ones are the nearest; the others mostly mislead. */
-const MAX_RELATED_FILES = 4;
+const MAX_LIKELY_FILES = 4;
+/** What programs write changes with everything else, and tells nobody anything. */
+const NO_SOURCE = new RegExp(
+  [
+    String.raw`(^|/)([^/]*[.-]lock(b|file|\.json|\.ya?ml)?|npm-shrinkwrap\.json|go\.sum)$`,
+    String.raw`\.(min\.\w+|map|snap|g\.dart|pb\.go|gen(erated)?\.\w+)$`,
+    String.raw`_pb2\.py$`,
+    '(^|/)(dist|node_modules|generated|__generated__)/',
+  ].join('|'),
+);
+/** The strongest ones, of which those are left out. */
+const MOST_LOOKED_AT = 100;
 const DOCS_EXCERPT_CHARS = 1200;
 
 const FACTS = {
@@ -72,8 +83,9 @@ export const gather = (store: ContextStoreRead, request: BriefingRequest, live: 
   for (const { id, cardId } of episodes) sources.push({ kind: 'episode', id, sourceRef: cardId && `card:${cardId}` });
 
   const neighbours = store
-    .closeNeighbours(workspaceId, named, MAX_RELATED_FILES)
-    .filter(({ path }) => !likely.has(path));
+    .neighbours(workspaceId, named, MOST_LOOKED_AT)
+    .filter(({ path }) => !likely.has(path) && !NO_SOURCE.test(path))
+    .slice(0, MAX_ITEMS_PER_LIST);
   const collisions = live.livePanes
     .filter(({ paneId }) => paneId !== request.paneId)
     .flatMap(({ paneId, cardIds, filesTouched }) =>
@@ -99,7 +111,7 @@ export const gather = (store: ContextStoreRead, request: BriefingRequest, live: 
     PITFALLS: renderFactList(pitfalls, gone, '(no known pitfalls on file for this task)'),
     PRIOR_ART: renderPriorArt(episodes, fileNotes),
     RELATED_FILES: renderRelatedFiles(
-      { likely: [...likely.keys()].slice(0, MAX_RELATED_FILES), neighbours, collisions },
+      { likely: [...likely.keys()].slice(0, MAX_LIKELY_FILES), neighbours, collisions },
       '(no related files found)',
     ),
     VALIDATION: renderValidation(task.acceptance),
