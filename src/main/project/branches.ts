@@ -122,21 +122,26 @@ export class Branches {
    * Uncommitted work in a folder, without our own files and other checkouts in there. What lies untracked in a submodule is in
    * no merge's way.
    */
-  protected async changesIn(folder: string, paths: readonly string[] = [':/']): Promise<FileChange[]> {
+  protected async changesIn(folder: string, paths?: readonly string[]): Promise<FileChange[]> {
+    return (await this.lookInto(folder, paths)).changes;
+  }
+
+  /** The same, and the other checkouts, as paths from the top. */
+  protected async lookInto(folder: string, paths: readonly string[] = [':/']) {
     const asked = [...paths, ':(top,exclude,glob)**/.evu/**'];
     const changes = await gitChanges(folder, ...asked);
     // Git names only the uppermost untracked folder: ".claude/" for ".claude/worktrees/fix/".
-    const checkouts = changes.some(({ path }) => path.endsWith('/')) ? await this.checkoutsIn(folder, paths) : [];
+    const checkouts = changes.some(({ path }) => path.endsWith('/')) ? await this.#checkoutsIn(folder, paths) : [];
     const others = checkouts.map((path) => `:(top,exclude,literal)${path}`);
     const own = others.length > 0 ? await gitChanges(folder, ...asked, ...others) : changes;
-    return own.filter(({ hasLeftovers }) => !hasLeftovers);
+    return { changes: own.filter(({ hasLeftovers }) => !hasLeftovers), checkouts };
   }
 
   /**
    * What git takes for untracked, but is checked out from elsewhere. A submodule that a merge has removed, or that only another
    * branch has: git leaves its folder, and puts it into no stash. Or a worktree that somebody keeps there, as Claude Code does.
    */
-  protected async checkoutsIn(folder: string, paths: readonly string[] = [':/']): Promise<string[]> {
+  async #checkoutsIn(folder: string, paths: readonly string[]): Promise<string[]> {
     const top = (await git(folder, 'rev-parse', '--show-toplevel')).slice(0, -1);
     const untracked = await git(top, 'ls-files', '--others', '--exclude-standard', '-z', '--', ...paths);
     const isLinked = (path: string) => lstatSync(join(top, path, '.git'), { throwIfNoEntry: false })?.isFile();

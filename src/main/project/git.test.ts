@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { chmodSync, mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { git, gitStatus, lookWithGit } from './git.ts';
+import { git, lookWithGit, modifiedFiles } from './git.ts';
 import { testRepository } from './testRepository.ts';
 
 /** A folder in which each program that its settings name leaves a mark. */
@@ -81,7 +81,7 @@ test('a bare repository inside of a clone is not taken for one', async () => {
   write('docs/HEAD', 'ref: refs/heads/main');
   write('docs/config', `[core]\nbare = false\nworktree = ..\nfsmonitor = ${program('fsmonitor')}\n`);
   run('add', '-A');
-  await expect(gitStatus(join(root, 'docs'))).rejects.toThrow('safe.bareRepository');
+  await expect(modifiedFiles(join(root, 'docs'))).rejects.toThrow('safe.bareRepository');
   expect(started()).toEqual([]);
   expect(await git(root, 'rev-parse', '--is-inside-work-tree')).toBe('true\n');
 });

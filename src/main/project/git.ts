@@ -139,10 +139,11 @@ type GitStatus = {
 
 const STATUS = ['status', '--porcelain=v2', '--branch', '-z', '--no-renames', '--untracked-files=normal'];
 
-export const gitStatus = async (folder: string, ...paths: string[]): Promise<GitStatus> =>
-  parseStatus(await git(folder, '--no-optional-locks', ...STATUS, '--', ...paths)); // also on a full disk
+/** Tracked files that have changed, staged or not. */
+export const modifiedFiles = async (folder: string): Promise<string[]> =>
+  parseStatus(await git(folder, '--no-optional-locks', ...STATUS, '--untracked-files=no')).modified; // also on a full disk
 
-/** The same without any program of the repository's: see `lookWithGit`. */
+/** Runs no program of the repository's: see `lookWithGit`. */
 export const lookAtStatus = async (folder: string): Promise<GitStatus> =>
   parseStatus(await lookWithGit(folder, STATUS));
 

@@ -242,10 +242,12 @@ export class WorktreeService extends Branches {
   /** The project may have gone on since the mission last worked. */
   async #staleness({ branch, path }: Worktree): Promise<string | null> {
     // In the middle of a rebase of the user's, only a half-way commit is checked out.
-    const target = (await this.currentBranch()) || (await this.begunOn(branch));
+    const begunOn = await this.begunOn(branch);
+    const target = (await this.currentBranch()) || begunOn;
     const present = target || (await this.checkedOut());
     const tips = { theirs: BRANCHES + branch, target: target ? BRANCHES + target : 'HEAD' };
-    const takenBack = await new MergeService(this.root).takenBack(this.root, branch, present, tips);
+    const source = { from: branch, ref: tips.theirs, begunOn, folder: path };
+    const takenBack = await new MergeService(this.root).takenBack(this.root, source, present, tips);
     if (takenBack) return `This branch is from earlier. ${takenBack} Do that before any other work.`;
     const missing = Number(await this.git('rev-list', '--count', tips.target, '--not', tips.theirs, '--'));
     if (missing === 0) return null;

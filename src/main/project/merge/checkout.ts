@@ -18,8 +18,9 @@ const SWITCH_PATIENCE_MS = 1000;
 const PAUSE_MS = 50;
 
 export const checkoutOf = async (folder: string): Promise<Checkout> => {
-  const pathOf = async (what: string) => (await git(folder, 'rev-parse', what)).slice(0, -1); // a path may have line feeds
-  return { top: await pathOf('--show-toplevel'), gitFolder: await pathOf('--absolute-git-dir') };
+  const said = await git(folder, 'rev-parse', '--show-toplevel', '--absolute-git-dir', '--show-toplevel');
+  const [, top, gitFolder] = /^(.+)\n(.+)\n\1\n$/s.exec(said)!; // a path may have line feeds
+  return { top: top!, gitFolder: gitFolder! };
 };
 
 export const lockOf = ({ gitFolder }: Checkout): string => join(gitFolder, LOCK);

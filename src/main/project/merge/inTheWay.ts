@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { lstat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { git, gitStatus } from '../git.ts';
+import { git } from '../git.ts';
 import { type Change, LINK, SUBMODULE } from './plan.ts';
 
 const MOST_NAMES = 10;
@@ -74,13 +74,21 @@ const ignoredAmong = async (top: string, paths: readonly string[]): Promise<stri
  * Files of the changes that the user has edited, and whose edits don't count as uncommitted work: the project memory, and
  * what git was told to overlook. Git would refuse to replace them, but resets some of the latter all the same.
  */
-export const editedAmong = async (top: string, changes: readonly Change[]): Promise<string[]> => {
+export const editedAmong = async (
+  top: string,
+  changes: readonly Change[],
+  modified: Promise<readonly string[]>,
+): Promise<string[]> => {
   const files = changes.filter(({ before }) => before && before.mode !== SUBMODULE);
-  const modified = new Set((await gitStatus(top)).modified);
+  const [known, listed] = await Promise.all([modified, git(top, 'ls-files', '-v', '-z')]);
   // "h" and such for "assume unchanged", "S" for "skip in the work tree": a usual way to keep settings of one's own.
-  const listed = (await git(top, 'ls-files', '-v', '-z')).split('\0');
-  const overlooked = new Set(listed.filter((line) => /^[a-zS] /.test(line)).map((line) => line.slice(2)));
-  const edited = files.filter(({ path }) => modified.has(path)).map(({ path }) => path);
+  const overlooked = new Set(
+    listed
+      .split('\0')
+      .filter((line) => /^[a-zS] /.test(line))
+      .map((line) => line.slice(2)),
+  );
+  const edited = files.filter(({ path }) => known.includes(path)).map(({ path }) => path);
   for (const { path, before } of files) {
     if (!overlooked.has(path) || before!.mode === LINK) continue;
     const found = await lstat(join(top, path)).catch(() => null); // a part of the project need not be checked out

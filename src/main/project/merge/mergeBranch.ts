@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs';
 import { readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { BRANCHES } from '../branches.ts';
-import { git, GitError, gitStatus, runGit } from '../git.ts';
+import { git, GitError, modifiedFiles, runGit } from '../git.ts';
 import { type Checkout, lockOf, whenSteady, whenUnlocked } from './checkout.ts';
 import { editedAmong, inTheWay, someOf } from './inTheWay.ts';
 import { type Change, type MergePlan, planMerge } from './plan.ts';
@@ -11,7 +11,7 @@ import { commitInMerge, forgetEmptyMerge, undoMerge } from './undo.ts';
 /** In git's folder while we merge: the commit that is brought in. By it, the next start undoes what a killed app has left. */
 const MARK = 'evu-merge';
 /** All else that the user has changed keeps a merge from beginning. */
-const OURS = ':(top,glob)**/.evu/**';
+const OURS = /(^|\/)\.evu\//;
 const MOST_TRIES = 5;
 
 /** Its message says all that the maestro has to know. */
@@ -33,22 +33,26 @@ export class InTheWay extends Error {
 export const mergeBranch = async (
   checkout: Checkout,
   branch: { name: string; ref: string },
-  target: string,
+  { target, planned }: { target: string; planned: MergePlan },
   signal?: AbortSignal,
 ): Promise<boolean> => {
   const { top, gitFolder } = checkout;
   const mark = join(gitFolder, MARK);
   for (let tries = 1; ; tries++) {
-    await assertOn(checkout, target);
+    const [ours, theirs] = await Promise.all([tipOn(checkout, target), commitOf(top, branch.ref)]);
     signal?.throwIfAborted();
-    const plan = await planMerge(top, await commitOf(top, 'HEAD'), await commitOf(top, branch.ref));
+    const isAsPlanned = ours === planned.ours && theirs === planned.theirs;
+    const plan = isAsPlanned ? planned : await planMerge(top, ours, theirs);
     const blocked = await inTheWay(top, plan.changes);
     if (blocked.length > 0) throw new InTheWay(blocked);
-    await assertUnedited(top, plan.changes);
-
-    const uncommitted = await changedFiles(top);
     // By its commit: an executor may have made another one since, of which the plan knows nothing.
-    const message = await runGit(top, ['fmt-merge-msg'], { input: `${plan.theirs}\t\tbranch '${branch.name}' of .\n` });
+    const merged = `${plan.theirs}\t\tbranch '${branch.name}' of .\n`;
+    const looking = modifiedFiles(top);
+    const [message] = await Promise.all([
+      runGit(top, ['fmt-merge-msg'], { input: merged }),
+      assertUnedited(top, plan.changes, looking),
+    ]);
+    const uncommitted = await contentsOf(top, await looking);
     // The user's settings for the branch could stop it short of the commit, or put the project memory aside.
     const merge = [
       '-c',
@@ -62,7 +66,7 @@ export const mergeBranch = async (
       message,
       plan.theirs,
     ];
-    await assertOn(checkout, target); // in a large project, all this has taken seconds
+    await tipOn(checkout, target); // in a large project, all this has taken seconds
     const failure = await writeFile(mark, plan.theirs)
       .then(() => runGit(top, merge, { signal }))
       .then(
@@ -81,16 +85,18 @@ export const mergeBranch = async (
 };
 
 /** The user may switch to another branch at any time. */
-export const hasSwitched = (target: string, present: string) =>
+const hasSwitched = (target: string, present: string) =>
   new MergeRefusal(
     `Nothing was merged: the user has switched from "${target}" to "${present}" meanwhile. Ask them with ask_user where the ` +
       'work belongs, and name that branch with "into": it will then be checked out.',
   );
 
-const assertOn = async (checkout: Checkout, target: string): Promise<void> => {
+/** The commit of the target. Fails unless that is checked out. */
+const tipOn = async (checkout: Checkout, target: string): Promise<string> => {
   await whenSteady(checkout);
-  const present = await checkedOutIn(checkout.top);
-  if (present !== target) throw hasSwitched(target, present);
+  const said = await git(checkout.top, 'for-each-ref', '--format=%(HEAD)%(objectname)', BRANCHES + target);
+  if (said.startsWith('*')) return said.slice(1).trim();
+  throw hasSwitched(target, await checkedOutIn(checkout.top));
 };
 
 /** Git merges into whatever is checked out by the time it commits. */
@@ -107,8 +113,12 @@ const takeBack = async (top: string, theirs: string, target: string): Promise<ne
 };
 
 /** What is undone after a failure goes by the contents of files, so none of the user's may be among them. */
-export const assertUnedited = async (top: string, changes: readonly Change[]): Promise<void> => {
-  const edited = await editedAmong(top, changes);
+export const assertUnedited = async (
+  top: string,
+  changes: readonly Change[],
+  modified = modifiedFiles(top),
+): Promise<void> => {
+  const edited = await editedAmong(top, changes, modified);
   if (edited.length === 0) return;
   throw new MergeRefusal(
     `Nothing was merged. The user has changes of their own in files that would be replaced: ${someOf(edited)}. Ask them ` +
@@ -154,7 +164,7 @@ const undo = async (checkout: Checkout, plan: MergePlan, failed?: Failed): Promi
     const heldIndex = await undoMerge(top, done, undoing);
     if (heldIndex && failed?.wasKilled) await rm(lockOf(checkout), { force: true });
     if (!failed?.uncommitted.size) return;
-    const { modified } = await gitStatus(top, OURS);
+    const modified = await modifiedFiles(top);
     for (const [path, content] of failed.uncommitted) {
       if (!modified.includes(path)) await writeFile(join(top, path), content);
     }
@@ -169,9 +179,9 @@ const undo = async (checkout: Checkout, plan: MergePlan, failed?: Failed): Promi
 };
 
 /** The project memory need not be committed. When git can't write a file, it resets such changes with everything else. */
-const changedFiles = async (top: string): Promise<Map<string, Buffer>> => {
+const contentsOf = async (top: string, modified: readonly string[]): Promise<Map<string, Buffer>> => {
   const files = new Map<string, Buffer>();
-  for (const path of (await gitStatus(top, OURS)).modified) {
+  for (const path of modified.filter((one) => OURS.test(one))) {
     const content = await readFile(join(top, path)).catch(() => null); // a submodule
     if (content) files.set(path, content);
   }

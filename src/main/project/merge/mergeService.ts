@@ -1,31 +1,34 @@
 /** Merges the branches of missions, and tells what may be merged and what is merged already. */
 import { existsSync } from 'node:fs';
 import { join, resolve } from 'node:path';
+import { inTurn } from '../../common/inTurn.ts';
 import { asPattern, assertSafeGitRef, begunAtKey, BRANCHES, Branches } from '../branches.ts';
-import { git, gitChanges, runGit } from '../git.ts';
+import { type FileChange, git, gitChanges, runGit } from '../git.ts';
 import { explainFailure } from './explainFailure.ts';
 import { inTheWay, someOf } from './inTheWay.ts';
 import { type Checkout, checkoutOf, whenSteady, whenUnlocked } from './checkout.ts';
-import {
-  assertUnedited,
-  hasSwitched,
-  InTheWay,
-  mergeBranch,
-  MergeRefusal,
-  undoUnfinishedMerge,
-} from './mergeBranch.ts';
+import { assertUnedited, InTheWay, mergeBranch, MergeRefusal, undoUnfinishedMerge } from './mergeBranch.ts';
 import {
   addedSubmodules,
   bringsNothing,
   changesBetween,
   emptyMerge,
   LINK,
+  type MergePlan,
   planMerge,
   strayRepositories,
 } from './plan.ts';
-import { droppedBase, revertOfMerge } from './takenBack.ts';
+import { droppedBase, revertOfMerge, type Tips } from './takenBack.ts';
 import { undoMerge } from './undo.ts';
 import { type Obstacle, UsersCheckout } from './usersCheckout.ts';
+
+/** What is merged. */
+interface Source {
+  from: string;
+  ref: string;
+  begunOn: string | undefined;
+  folder: string;
+}
 
 interface MergeResult {
   ok: boolean;
@@ -43,21 +46,24 @@ const OF_NO_PROJECT = /(^|\/)(\.[^/]+|node_modules|venv|__pycache__|next-env\.d\
 /** What builds and tests make. Within `src`, a folder of such a name may well be source code. */
 const MADE = /^(?!(.*\/)?src\/)(.*\/)?(dist|build|out|target|coverage|playwright-report|test-results)\//;
 
+/** Git takes a while for each in a large project, so they run at once. Of several failures, the first one listed counts. */
+const inOrder = async (checks: Promise<unknown>[]): Promise<void> => {
+  const failed = (await Promise.allSettled(checks)).find(({ status }) => status === 'rejected');
+  if (failed) throw (failed as PromiseRejectedResult).reason;
+};
+
 /** Lives for one call; the repository is its only state. */
 export class MergeService extends Branches {
   /** Merges a branch into another one, by default into that of the workspace. */
   async merge(named: string, into?: string): Promise<MergeResult> {
-    return this.inTurn(async () => {
-      let checkout: Checkout;
-      try {
-        checkout = await checkoutOf(this.root);
-        await whenSteady(checkout); // in the middle of a switch, git still names the branch before it
-      } catch (error) {
-        const message = `Nothing was merged. ${(error as Error).message}`;
-        return { ok: false, message, into: into ?? (await this.defaultBranch()) };
-      }
-      const target = into ?? (await this.defaultBranch());
+    const checkout = await checkoutOf(this.root);
+    return inTurn(checkout.top, async () => {
+      // In the middle of a switch, git still names the branch before it.
+      const failure = await whenSteady(checkout).catch((error: Error) => error);
+      const present = await this.defaultBranch();
+      const target = into ?? present;
       const result = (ok: boolean, message: string) => ({ ok, message, into: target });
+      if (failure) return result(false, `Nothing was merged. ${failure.message}`);
       if (into === undefined && target === 'HEAD') {
         return result(
           false,
@@ -65,16 +71,18 @@ export class MergeService extends Branches {
             'Name the branch to merge into with "into".',
         );
       }
-      let from: string;
+      let ref: string;
       try {
-        from = await this.#nameOf(named);
+        ref = await this.#refOf(named);
         assertSafeGitRef(target, 'into');
       } catch (error) {
         return result(false, (error as Error).message);
       }
+      // The plain name of a branch, by which alone its owner, folder and beginning are known. Git takes many more for it.
+      const from = ref.startsWith(BRANCHES) ? ref.slice(BRANCHES.length) : named;
 
-      const begunOn = into === undefined ? await this.begunOn(from) : undefined;
-      if (begunOn !== undefined && begunOn !== target) {
+      const [folder, begunOn] = await Promise.all([this.folderOf(from), this.begunOn(from)]);
+      if (into === undefined && begunOn !== undefined && begunOn !== target) {
         return result(
           false,
           `"${from}" began on "${begunOn}", but the user has "${target}" checked out now. Ask them with ask_user where ` +
@@ -87,28 +95,38 @@ export class MergeService extends Branches {
           from,
           target,
           root: this.root,
-          folder: await this.folderOf(from),
+          folder,
           hooks: resolve(this.root, (await this.git('rev-parse', '--git-path', 'hooks')).slice(0, -1)),
         });
+      let planned: MergePlan;
       try {
         await undoUnfinishedMerge(checkout);
+        const looking = new UsersCheckout(this.root).obstacle(checkout);
+        const planning = this.#plan(top, { from, ref, begunOn, folder }, target, target === present);
         // First what the agents can mend: whoever hears of the user's changes takes the branch for ready.
-        await this.#assertReady(top, from, target);
-        const obstacle = await new UsersCheckout(this.root).obstacle();
+        await inOrder([this.#assertComplete(from, folder, target), planning, looking]);
+        planned = await planning;
+        const obstacle = await looking;
         if (obstacle) return { ...result(false, obstacle.message), obstacle };
       } catch (error) {
         return result(false, await explain(error as Error));
       }
 
-      const before = await this.checkedOut();
-      if (into === undefined && before !== target) return result(false, hasSwitched(target, before).message);
-      const commitBefore = (await this.git('rev-parse', 'HEAD')).trim();
-      let ours: string;
+      const before = into === undefined ? target : await this.checkedOut();
+      const commitBefore = before === target ? planned.ours : await this.#commitOf('HEAD');
+      const ignored = this.#ignoredWork(folder, top);
+      const stray = this.#strayInSubmodules(folder, top);
+      let ours = commitBefore;
       try {
-        if (target !== before) await this.#switchTo(checkout, target, this.signal);
-        ours = (await this.git('rev-parse', 'HEAD')).trim();
-        const isOurs = await mergeBranch(checkout, { name: from, ref: await this.#refOf(from) }, target, this.signal);
-        if (!isOurs) await this.#assertWhole(top, from, target, 'HEAD');
+        if (target !== before) {
+          await this.#switchTo(checkout, target, this.signal);
+          ours = await this.#commitOf('HEAD');
+        }
+        const isOurs = await mergeBranch(checkout, { name: from, ref }, { target, planned }, this.signal);
+        if (!isOurs) {
+          const tips = { theirs: await this.#commitOf(ref), target: BRANCHES + target };
+          await this.#assertWhole(top, from, target, tips);
+        }
       } catch (error) {
         const said = await explain(error as Error);
         const isOurs = target !== before && (await this.checkedOut()) === target; // the user may have switched since
@@ -117,42 +135,50 @@ export class MergeService extends Branches {
         const message = `${said}\nThe user had "${before}" checked out, and has not now: ${left.message}`;
         return { ...result(false, message), switchedFrom: before };
       }
-      const folder = await this.folderOf(from);
       // One that the mission has added may have commits that are nowhere else. Others the user may have left empty.
-      const added = addedSubmodules(await changesBetween(top, ours, 'HEAD'));
+      const brought = existsSync(join(top, '.gitmodules')) ? await changesBetween(top, ours, 'HEAD') : [];
+      const added = addedSubmodules(brought);
       const submodules = await this.alignSubmodules(top, {
         source: folder,
         before: [commitBefore, ours],
         fills: (path) => added.includes(path),
       });
-      const warnings = [submodules, await this.#ignoredWork(folder, top), await this.#strayInSubmodules(folder, top)];
+      const warnings = [submodules, await ignored, await stray];
       const merged = result(true, [`${from} → ${target}`, ...warnings.filter(Boolean)].join('. '));
       return target === before ? merged : { ...merged, switchedFrom: before };
     });
   }
 
-  /** Fails with what the agents have to mend in the branch. Nothing of the user's is touched. */
-  async #assertReady(top: string, from: string, target: string): Promise<void> {
-    const leftOut = await this.#leftOut(from, target);
+  async #assertComplete(from: string, folder: string, target: string): Promise<void> {
+    const leftOut = await this.#leftOut(from, target, folder);
     if (leftOut) throw new MergeRefusal(leftOut);
-    const ours = await this.#tipOf(target);
+  }
+
+  /** Fails with what the agents have to mend in the branch. Nothing of the user's is touched. */
+  async #plan(top: string, source: Source, target: string, isCheckedOut: boolean): Promise<MergePlan> {
+    const { from, ref, folder } = source;
+    const [ours, theirs] = await Promise.all([this.#tipOf(target), this.#commitOf(ref)]);
     if (!ours) {
       throw new MergeRefusal(`"${target}" is not a local branch, so the merge would be lost. Name one with "into".`);
     }
-    const theirs = (await this.git('rev-parse', `${await this.#refOf(from)}^{commit}`)).trim();
-    const takenBack = await this.takenBack(top, from, target, { theirs, target: ours });
-    if (takenBack) throw new MergeRefusal(`Nothing was merged. ${takenBack} Then try again.`);
-    const plan = await planMerge(top, ours, theirs);
+    const planning = planMerge(top, ours, theirs);
+    const tips = { theirs, target: ours };
+    await inOrder([
+      this.#assertNotTakenBack(top, source, target, tips),
+      this.#assertWhole(top, from, target, tips),
+      planning,
+    ]);
+    const plan = await planning;
     const stray = await strayRepositories(top, plan);
     if (stray.length > 0) {
       throw new MergeRefusal(
         `Nothing was merged. The branch has repositories of their own in it, of whose files git would bring none: ${someOf(stray)}. ` +
-          `Have the executor make them plain folders in ${await this.folderOf(from)}: for each, "git rm --cached" with its path, ` +
+          `Have the executor make them plain folders in ${folder}: for each, "git rm --cached" with its path, ` +
           'then delete the ".git" in it, add it again and commit. One that is to stay a repository needs "git submodule add". ' +
           'Then try again.',
       );
     }
-    const hidden = await inTheWay(top, await changesBetween(top, 'HEAD', ours));
+    const hidden = isCheckedOut ? [] : await inTheWay(top, await changesBetween(top, 'HEAD', ours));
     if (hidden.length > 0) {
       throw new MergeRefusal(
         `Nothing was merged. To merge into "${target}", it has to be checked out, and that would replace files of the ` +
@@ -165,17 +191,21 @@ export class MergeService extends Branches {
       await this.exclude(links.map(({ path }) => `/${asPattern(path)}`)); // else they are uncommitted work from then on
       throw new InTheWay(blocked);
     }
-    await this.#assertWhole(top, from, target, ours);
+    return plan;
+  }
+
+  async #assertNotTakenBack(top: string, source: Source, target: string, tips: Tips): Promise<void> {
+    const takenBack = await this.takenBack(top, source, target, tips);
+    if (takenBack) throw new MergeRefusal(`Nothing was merged. ${takenBack} Then try again.`);
   }
 
   /**
    * By git's own rules, a merge would bring back some of what the user has taken back, and leave out the rest. Says which, and
    * how the agents mend the branch; `null` when there is no such thing.
    */
-  async takenBack(top: string, from: string, target: string, tips: { theirs: string; target: string }) {
-    const folder = await this.folderOf(from);
+  async takenBack(top: string, { from, ref, begunOn, folder }: Source, target: string, tips: Tips) {
     const begunAt = await this.setting(begunAtKey(from)); // earlier versions have not noted it
-    const begunHere = (await this.begunOn(from)) === target ? begunAt : null;
+    const begunHere = begunOn === target ? begunAt : null;
     const dropped = begunAt && (await droppedBase(top, { branch: BRANCHES + target, begunAt: begunHere }, tips));
     if (dropped) {
       const base = dropped.slice(0, 10);
@@ -185,7 +215,7 @@ export class MergeService extends Branches {
         `in ${folder}, with "git rebase --onto ${target} ${base}".`
       );
     }
-    const taken = await revertOfMerge(top, { ref: await this.#refOf(from), begunAt }, tips);
+    const taken = await revertOfMerge(top, { ref, begunAt }, tips);
     if (!taken) return null;
     return (
       `The commit ${taken.revert} on "${target}" has taken an earlier merge of "${from}" back, and git would ` +
@@ -196,9 +226,8 @@ export class MergeService extends Branches {
   }
 
   /** Somebody can have committed a merge without its files: then git takes the branch for merged, and brings no more. */
-  async #assertWhole(top: string, from: string, target: string, holder: string): Promise<void> {
-    const tip = (await this.git('rev-parse', `${await this.#refOf(from)}^{commit}`)).trim();
-    const commit = (await emptyMerge(top, tip, holder))?.slice(0, 10);
+  async #assertWhole(top: string, from: string, target: string, tips: Tips): Promise<void> {
+    const commit = (await emptyMerge(top, tips.theirs, tips.target))?.slice(0, 10);
     if (!commit) return;
     throw new MergeRefusal(
       `The commit ${commit} on "${target}" says that it merges "${from}", but has none of its changes, so git will not ` +
@@ -250,25 +279,30 @@ export class MergeService extends Branches {
   }
 
   /** Work in the branch's folder that its merge would not bring. An executor may have switched to another branch there. */
-  async #leftOut(branch: string, target: string): Promise<string | null> {
-    const folder = await this.folderOf(branch);
+  async #leftOut(branch: string, target: string, found?: string): Promise<string | null> {
+    const folder = found ?? (await this.folderOf(branch));
     if (!existsSync(join(folder, '.git'))) return null;
     const known = [branch, target].map((name) => (name.startsWith('refs/') ? name : `refs/heads/${name}`));
-    const left = await this.#leftIn(folder, branch, known);
+    const { changes, checkouts } = await this.lookInto(folder);
+    const left = await this.#leftIn(folder, changes, branch, known);
     if (left) return left;
     // Agents make worktrees in there, and may forget them. To the user's own checkout, git gives another name of the repository.
     const repositoryOf = (place: string) => git(place, 'rev-parse', '--git-common-dir').catch(() => ''); // it may be gone
-    for (const path of await this.checkoutsIn(folder)) {
+    for (const path of checkouts) {
       const place = join(folder, path);
       if ((await repositoryOf(place)) !== (await repositoryOf(folder))) continue; // a submodule
-      const leftThere = await this.#leftIn(place, branch, known);
+      const leftThere = await this.#leftIn(place, await this.changesIn(place), branch, known);
       if (leftThere) return `${leftThere} If nobody needs that worktree: "git worktree remove ${place}".`;
     }
     return null;
   }
 
-  async #leftIn(folder: string, branch: string, known: readonly string[]): Promise<string | null> {
-    const unfinished = await this.changesIn(folder);
+  async #leftIn(
+    folder: string,
+    unfinished: readonly FileChange[],
+    branch: string,
+    known: readonly string[],
+  ): Promise<string | null> {
     if (unfinished.length > 0) {
       const paths = someOf(unfinished.map(({ path }) => path));
       return (
@@ -292,9 +326,9 @@ export class MergeService extends Branches {
     if (folder === top) return null;
     const ask = ['ls-files', '--others', '--ignored', '--exclude-standard', '--directory', '-z'];
     const ignoredIn = async (place: string) => (await git(place, ...ask).catch(() => '')).split('\0'); // it may be gone
-    const users = new Set(await ignoredIn(top));
-    const isOther = (path: string) => users.has(path) || OF_NO_PROJECT.test(path) || MADE.test(path);
-    const paths = (await ignoredIn(folder)).filter((path) => !isOther(path));
+    const found = (await ignoredIn(folder)).filter((path) => path && !OF_NO_PROJECT.test(path) && !MADE.test(path));
+    const users = new Set(found.length > 0 ? await ignoredIn(top) : []);
+    const paths = found.filter((path) => !users.has(path));
     if (paths.length === 0) return null;
     return (
       `Not merged, as the project's git ignores them: ${someOf(paths)}. If source code of the work is among these, have the executor add ` +
@@ -304,7 +338,7 @@ export class MergeService extends Branches {
 
   /** The same for files in submodules: an executor commits those on their own, or forgets it. */
   async #strayInSubmodules(folder: string, top: string): Promise<string | null> {
-    if (folder === top) return null;
+    if (folder === top || !existsSync(join(folder, '.gitmodules'))) return null;
     const changes = await gitChanges(folder).catch(() => []); // it may be gone
     const paths = changes.filter(({ hasLeftovers }) => hasLeftovers).map(({ path }) => path);
     if (paths.length === 0) return null;
@@ -320,17 +354,15 @@ export class MergeService extends Branches {
     await this.inTurn(async () => undoUnfinishedMerge(await checkoutOf(this.root)));
   }
 
-  /** The plain name of a branch, by which alone its owner, folder and beginning are known. Git takes many more for it. */
-  async #nameOf(from: string): Promise<string> {
-    const ref = await this.#refOf(from);
-    return ref.startsWith(BRANCHES) ? ref.slice(BRANCHES.length) : from;
-  }
-
   /** What is merged. Of a bare commit, nobody knows whose work it is. */
   async #refOf(from: string): Promise<string> {
     const ref = await this.findRef(from);
     if (!ref) throw new MergeRefusal(`There is no branch "${from}".`);
     return ref;
+  }
+
+  async #commitOf(name: string): Promise<string> {
+    return (await this.git('rev-parse', `${name}^{commit}`)).trim();
   }
 
   /** The commit of a branch; empty when there is none. One that only a remote has, git makes when it is checked out. */

@@ -5,12 +5,13 @@
 import { git } from '../git.ts';
 import { bringsNothing } from './plan.ts';
 
-interface Tips {
+export interface Tips {
   theirs: string;
   target: string;
 }
 
-const isIn = (top: string, commit: string, branch: string): Promise<boolean> =>
+const isIn = async (top: string, commit: string, branch: string): Promise<boolean> =>
+  commit === branch ||
   git(top, 'merge-base', '--is-ancestor', commit, branch).then(
     () => true,
     () => false,

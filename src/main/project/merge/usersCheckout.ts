@@ -1,9 +1,9 @@
 /** The folder in which the user works, and into which missions are merged. */
 import { existsSync } from 'node:fs';
-import { join, resolve } from 'node:path';
+import { join } from 'node:path';
 import { Branches } from '../branches.ts';
 import type { FileChange } from '../git.ts';
-import { checkoutOf, lookSteadily } from './checkout.ts';
+import { type Checkout, checkoutOf, lookSteadily } from './checkout.ts';
 import { someOf } from './inTheWay.ts';
 
 /** What git keeps in its folder while an operation waits for the user. */
@@ -29,6 +29,9 @@ const isConflicted = (change: FileChange) => change.isConflicted;
 const wanted = (changes: readonly FileChange[]) =>
   changes.some(isConflicted) ? 'resolve the conflicts in these and commit them' : 'commit or stash these';
 
+const unfinishedOperation = ({ gitFolder }: Checkout): string | undefined =>
+  Object.entries(OPERATIONS).find(([mark]) => existsSync(join(gitFolder, mark)))?.[1];
+
 /** What the user has to settle before a merge. */
 export interface Obstacle {
   /** For the maestro: what it is, and how it ends. */
@@ -40,24 +43,25 @@ export interface Obstacle {
 /** Lives for one call; the repository is its only state. */
 export class UsersCheckout extends Branches {
   /** What of the user's keeps every merge from beginning. `null`: nothing does. */
-  async obstacle(): Promise<Obstacle | null> {
-    return lookSteadily(await checkoutOf(this.root), () => this.#obstacle());
+  async obstacle(known?: Checkout): Promise<Obstacle | null> {
+    const checkout = known ?? (await checkoutOf(this.root));
+    return lookSteadily(checkout, () => this.#obstacle(checkout));
   }
 
-  async #obstacle(): Promise<Obstacle | null> {
-    const operation = await this.#unfinishedOperation();
+  async #obstacle(checkout: Checkout): Promise<Obstacle | null> {
+    const operation = unfinishedOperation(checkout);
     if (operation) {
       const message = `The user is in the middle of ${operation}: ask them with ask_user to finish it, then try again. ${WILL_HEAR}`;
       return { message, files: [] }; // its changes can't be stashed
     }
-    const changes = await this.changesIn(this.root);
+    const [changes, hasStrayCommits] = await Promise.all([this.changesIn(this.root), this.#hasStrayCommits()]);
     if (changes.length > 0) {
       const message =
         `The working tree has ${listOf(changes)} with uncommitted changes. I will not merge over the user's work: ask them ` +
         `with ask_user to ${wanted(changes)}, then try again. ${await this.#ways(changes)}`;
       return { message, files: changes.map(({ path }) => path) };
     }
-    if (!(await this.#hasStrayCommits())) return null;
+    if (!hasStrayCommits) return null;
     const message =
       'The user has commits checked out that are on no branch, and the merge would leave them behind: ' +
       `ask them with ask_user to make a branch for them, then try again. ${WILL_HEAR}`;
@@ -69,7 +73,7 @@ export class UsersCheckout extends Branches {
    * the next merge tells.
    */
   async isSettled({ files }: Pick<Obstacle, 'files'>): Promise<boolean> {
-    if (await this.#unfinishedOperation()) return false; // it may have put the files aside for its own time
+    if (unfinishedOperation(await checkoutOf(this.root))) return false; // it may have put the files aside for its own time
     if (files.length === 0) return !(await this.#hasStrayCommits());
     const asked = files.slice(0, MOST_LOOKED_AT).map((path) => `:(top,literal)${path}`);
     return (await this.changesIn(this.root, asked)).length === 0;
@@ -82,19 +86,15 @@ export class UsersCheckout extends Branches {
 
   /** What a branch lacks that is made now. Asked at once, the user has until its merge to commit that. */
   async lackOfNewBranch(): Promise<Obstacle | null> {
-    const changes = await lookSteadily(await checkoutOf(this.root), () => this.changesIn(this.root));
+    const checkout = await checkoutOf(this.root);
+    const changes = await lookSteadily(checkout, () => this.changesIn(this.root));
     if (changes.length === 0) return null;
-    const operation = await this.#unfinishedOperation();
+    const operation = unfinishedOperation(checkout);
     const message =
       `This branch starts without ${listOf(changes)} that the user has not committed. Until they are, nothing can be merged: ` +
       `ask the user now, with ask_user, to ${operation ? `finish ${operation} that is under way` : wanted(changes)}, and go on ` +
       `with the work meanwhile. ${operation ? WILL_HEAR : await this.#ways(changes)}`;
     return { message, files: operation ? [] : changes.map(({ path }) => path) };
-  }
-
-  async #unfinishedOperation(): Promise<string | undefined> {
-    const gitFolder = resolve(this.root, (await this.git('rev-parse', '--git-dir')).slice(0, -1));
-    return Object.entries(OPERATIONS).find(([mark]) => existsSync(join(gitFolder, mark)))?.[1];
   }
 
   async #hasStrayCommits(): Promise<boolean> {
