@@ -220,12 +220,12 @@ const namesIn = (folder: string): string[] => {
 
 const DETAIL_FIELDS = ['file_path', 'path', 'command', 'pattern', 'query', 'url', 'description'];
 const DETAIL_LENGTH = 90;
-const FILE_PATH_LENGTH = 1024; // the project's memory can do nothing with half a path, and those in worktrees are long
+const LENGTH_WITH_PATHS = 1024; // the project's memory can do nothing with half a path, and those in worktrees are long
 
 /** The part of a tool's input that tells most, in a few words. */
 export const describeToolInput = (input: unknown): string => {
   const fields = objectOf(input);
   const detail = DETAIL_FIELDS.map((name) => textOf(fields[name])).find(Boolean) ?? '';
-  const most = detail === fields.file_path ? FILE_PATH_LENGTH : DETAIL_LENGTH;
+  const most = [fields.file_path, fields.command].includes(detail) ? LENGTH_WITH_PATHS : DETAIL_LENGTH;
   return detail.length > most ? `${cutText(detail, most)}…` : detail;
 };

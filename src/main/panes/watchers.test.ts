@@ -252,7 +252,7 @@ describe('Claude Code', () => {
 
   test.each([
     [{ description: 'd', command: 'ls' }, 'ls'],
-    [{ command: 'x'.repeat(120) }, `${'x'.repeat(90)}…`],
+    [{ pattern: 'x'.repeat(120) }, `${'x'.repeat(90)}…`],
     [{ file_path: 'x'.repeat(120) }, 'x'.repeat(120)],
     [{ other: 'a' }, ''],
     ['text', ''],

@@ -1,7 +1,7 @@
 /**
  * The files that a pane has committed: not every agent tells what it writes. Git has one author for all panes, so a commit
- * counts as that of whoever reports next from its folder, but for the files that another pane is known to have written
- * since their last commit.
+ * counts as that of whoever reports next from its folder, but for the files that another pane is known to have written or
+ * to have named to git since their last commit: those wait for that one's card.
  */
 import { resolve } from 'node:path';
 import type { ContextTouchedFile } from '@halvek/shared/domain/contextEngine/knowledge';
@@ -19,7 +19,7 @@ const commitsIn = async (cwd: string, since: number, git: Git) => {
   );
 };
 
-export const createCommits = (git: Git, versions: Pick<FileVersions, 'isOfOthers'>) => {
+export const createCommits = (git: Git, versions: Pick<FileVersions, 'otherWriter'>) => {
   /** When each pane got its first card. */
   const begunAt = new Map<string, number>();
   const counted = new Set<string>();
@@ -38,11 +38,10 @@ export const createCommits = (git: Git, versions: Pick<FileVersions, 'isOfOthers
     const commits = added.map(({ commit }) => commit);
     for (const commit of commits) counted.add(commit);
     const changed = await git(['log', '--no-walk', '--name-only', '--relative', '-z', '--format=', ...commits], cwd);
-    const files = waiting.get(paneId) ?? new Set();
-    waiting.set(paneId, files);
     for (const path of entriesOf(changed).slice(0, MAX_TOUCHED_FILES)) {
       const file = resolve(cwd, path);
-      if (!versions.isOfOthers(paneId, cwd, path, committedBy.get(file))) files.add(file);
+      const owner = versions.otherWriter(paneId, cwd, path, committedBy.get(file)) ?? paneId;
+      if (begunAt.has(owner)) waiting.set(owner, (waiting.get(owner) ?? new Set()).add(file));
       committedBy.set(file, added[0]!.madeBy); // the newest comes first
     }
   };

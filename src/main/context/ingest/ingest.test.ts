@@ -168,6 +168,32 @@ test('a card gets a file that its agent has changed without telling, though that
   await change('gemini', 'd', '2');
 });
 
+test('of what two agents commit in one folder, each card gets what its own agent has named to git', async () => {
+  vi.stubEnv('GIT_COMMITTER_DATE', '@1000000000 +0000');
+  const { root, git, commit } = testRepository();
+  commit('old.ts', '');
+  vi.unstubAllEnvs();
+  const { hooks, store } = learning();
+  const commands = {
+    claude: `cd ${root} && git add -- a.ts 'b c.ts' && git commit -qm "Add a; b" -- a.ts 'b c.ts' old.ts`,
+    codex: JSON.stringify({ command: ['bash', '-lc', 'git add d.ts && git commit -m "Add d"'] }),
+  };
+  const at = Date.now();
+  for (const [id, detail] of Object.entries(commands)) {
+    const card = aCard({ id, assigneePaneId: id });
+    hooks.onCardChanged({ ...here, card, columnRole: 'dev', change: 'moved', at });
+    hooks.onPaneToolUse({ ...here, paneId: id, tool: 'Bash', detail, at });
+  }
+  git('rm', '-q', 'old.ts');
+  for (const path of ['a.ts', 'b c.ts', 'd.ts']) commit(path, '1');
+  for (const paneId of ['codex', 'claude']) {
+    hooks.onReport({ ...report, paneId, worksIn: root, cardId: paneId, at });
+  }
+  await hooks.flush();
+  const filesOf = (cardId: string) => store.getEpisodeByCard('m', cardId)!.filesTouched.map(({ path }) => path);
+  expect([filesOf('claude'), filesOf('codex')]).toEqual([['a.ts', 'b c.ts', 'old.ts'], ['d.ts']]);
+});
+
 test('a card gets no file that an agent beside it had edited before it began, and committed after', async () => {
   const { root, commit } = testRepository();
   const { hooks, store } = learning();
