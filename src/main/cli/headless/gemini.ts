@@ -35,6 +35,9 @@ const geminiPreamble = (options: PlanOptions) =>
     'Never describe a tool call instead of making it.',
     'Writing and shell tools are switched off by the app, as the instructions that follow explain.',
     'Be concise and act.',
+    ...(options.overview
+      ? [`The uppermost files and folders in ${options.cwd}, without what git ignores:`, ...options.overview]
+      : []),
   ].join('\n');
 
 export const geminiPlan = async (options: PlanOptions): Promise<OneShotPlan> => {
@@ -44,6 +47,7 @@ export const geminiPlan = async (options: PlanOptions): Promise<OneShotPlan> => 
   const home = await prepareGeminiHome({
     label: options.role,
     project: cwd,
+    ...(options.overview && { hidesTree: true }),
     servers,
     trustServers: true,
     onlyTheseServers: !options.keepsUserSetup,

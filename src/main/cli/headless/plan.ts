@@ -10,6 +10,8 @@ export interface PlanOptions {
   /** The standing instructions. */
   prompt: string;
   servers: Readonly<Record<string, McpServerSpec>>;
+  /** What lies in the folder, for a CLI that would else list what git ignores as well. */
+  overview?: readonly string[] | undefined;
   /** A tool of ours as "server__tool", for a CLI that needs to be shown how to call one. */
   exampleTool: string;
   cwd: string;

@@ -16,6 +16,8 @@ interface GeminiHomeOptions extends HomePlace {
    * commands, and runs them at once.
    */
   project?: string;
+  /** The CLI's own list of what lies there has also what git ignores: it heeds that only where it starts. */
+  hidesTree?: boolean;
   servers: Readonly<Record<string, McpServerSpec>>;
   /** Whether their tools run without a question. */
   trustServers?: boolean;
@@ -95,6 +97,7 @@ const settingsFor = async (options: GeminiHomeOptions, realHome: string, dir: st
     const context = objectOf(settings['context']);
     settings['context'] = {
       ...context,
+      ...(options.hidesTree && { includeDirectoryTree: false }),
       includeDirectories: [project],
       loadMemoryFromIncludeDirectories: true,
       // Else it also reads a file whose name only contains what stands behind an "@".

@@ -2,6 +2,7 @@ import { defaultModelForAdapter } from '@halvek/shared/domain/modelCatalog';
 import { geminiPlan } from '../../cli/headless/gemini.ts';
 import { type OneShotPlan, probeVersion } from '../../cli/headless/plan.ts';
 import { isLoggedIn } from '../../cli/logins.ts';
+import { overviewOf } from '../../project/overview.ts';
 import { GeminiUsageWatcher } from '../../panes/geminiWatcher.ts';
 import {
   type Maestro,
@@ -30,8 +31,9 @@ export class GeminiMaestro implements Maestro<OneShotPlan> {
     });
   }
 
-  configure(options: MaestroConfigureOptions): Promise<OneShotPlan> {
-    const planned = planOptions(options, this.id);
+  async configure(options: MaestroConfigureOptions): Promise<OneShotPlan> {
+    const overview = await overviewOf(options.workspace).catch(() => undefined); // no git: the CLI lists all
+    const planned = { ...planOptions(options, this.id), overview };
     // Without one, the CLI chooses for each request, and cheaper than a maestro needs.
     return geminiPlan({ ...planned, model: planned.model ?? defaultModelForAdapter('gemini') });
   }
