@@ -64,10 +64,6 @@ export const say = sentences({
     pt: 'Nenhum CLI pode ser o maestro. CLIs utilizáveis: {{clis}}.',
   },
   none: { en: 'none', pt: 'nenhum' },
-  noEvuAgent: {
-    en: 'Evu Agent leads your missions, but it is not ready on this computer. Choose another maestro in the settings.',
-    pt: 'O Evu Agent lidera suas missões, mas não está pronto neste computador. Escolha outro maestro nas configurações.',
-  },
   installCli: {
     en: 'Install Claude Code, Codex, Gemini CLI, Cursor CLI or Grok CLI and log in once.',
     pt: 'Instale Claude Code, Codex, Gemini CLI, Cursor CLI ou Grok CLI e faça login uma vez.',

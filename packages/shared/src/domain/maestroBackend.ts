@@ -76,8 +76,7 @@ export const resolveMaestroBackend = (
     return preferred ? { backend: preferred, reason: 'auto' } : { backend: null, reason: 'unavailable' };
   }
   if (mayRun(setting)) return { backend: setting, reason: 'explicit' };
-  // Our own agent is paid in credits of the plan: another one would spend the person's own account.
-  return preferred && setting !== 'evu-agent'
+  return preferred
     ? { backend: preferred, reason: 'fallback', requested: setting }
     : { backend: null, reason: 'unavailable', requested: setting };
 };

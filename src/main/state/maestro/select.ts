@@ -67,12 +67,11 @@ export const createMaestroChoice = ({
   };
   /** By what the last detection has found. */
   const knownMaestro = (): MaestroBackend => {
-    const { backend, requested } = choose();
+    const { backend } = choose();
     if (backend) return backend;
     const { clis } = state.models;
     if (!clis) return 'claude-code'; // nobody has looked yet; the start will
-    const message = requested === 'evu-agent' ? say('noEvuAgent') : unavailableMessage(clis);
-    throw new MaestroError('MAESTRO_UNAVAILABLE', message);
+    throw new MaestroError('MAESTRO_UNAVAILABLE', unavailableMessage(clis));
   };
 
   return {

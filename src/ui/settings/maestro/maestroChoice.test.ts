@@ -20,7 +20,7 @@ test.each<[MaestroSetting, CliInfo[], string | null, object]>([
   ['auto', [], null, { kind: 'unavailable' }],
   ['codex', [cli('codex', true), claude], null, { kind: 'fallback', requested: 'codex', backend: 'claude-code' }],
   ['codex', [cli('codex', true)], null, { kind: 'explicit-unavailable', backend: 'codex' }],
-  ['evu-agent', [claude], null, { kind: 'explicit-unavailable', backend: 'evu-agent' }], // others would cost real money
+  ['evu-agent', [claude], null, { kind: 'fallback', requested: 'evu-agent', backend: 'claude-code' }],
   ['gemini', [], null, { kind: 'explicit-unavailable', backend: 'gemini' }],
   ['gemini', [gemini], null, { kind: 'none' }],
   ['mock', [], null, { kind: 'none' }],
