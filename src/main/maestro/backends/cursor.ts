@@ -1,6 +1,7 @@
 import { cursorPlan, resolveCursorBinary } from '../../cli/headless/cursor.ts';
 import type { OneShotPlan } from '../../cli/headless/plan.ts';
 import { isLoggedIn } from '../../cli/logins.ts';
+import { run } from '../../common/run.ts';
 import {
   type Maestro,
   type MaestroConfigureOptions,
@@ -13,6 +14,8 @@ import { detectionOf } from '../probe.ts';
 import { createCursorRenderer } from '../render/cursor.ts';
 import { leadTurnByTurn, planOptions } from './lead.ts';
 
+const STATUS_PATIENCE_MS = 8000;
+
 export class CursorMaestro implements Maestro<OneShotPlan> {
   readonly id = 'cursor';
   readonly capabilities = () => NO_CAPABILITIES;
@@ -22,7 +25,10 @@ export class CursorMaestro implements Maestro<OneShotPlan> {
     const found = await resolveCursorBinary();
     return detectionOf({
       version: found && found.version,
-      isLoggedIn: () => isLoggedIn('cursor', env),
+      // Its login may lie in the system's keychain.
+      isLoggedIn: async () =>
+        (await isLoggedIn('cursor', env)) ||
+        (found !== null && (await run(found.command, ['status'], { timeoutMs: STATUS_PATIENCE_MS })).ok),
       absent: 'CLI `cursor-agent` (or `agent`) not found on PATH.',
       loggedOut: 'Cursor CLI is installed but not logged in: run `cursor-agent login` or set a Cursor API key.',
     });

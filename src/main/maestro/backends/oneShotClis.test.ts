@@ -12,6 +12,7 @@ followLanguage(() => 'pt-BR');
 
 const CLI = `
   const { HOME, CURSOR_CONFIG_DIR, GROK_HOME, GEMINI_CLI_HOME, GEMINI_SYSTEM_MD } = process.env;
+  if (args.join() === 'status') process.exit(existsSync(HOME + '/keychain') ? 0 : 1);
   const places = [HOME + '/.cursor/mcp.json', CURSOR_CONFIG_DIR + '/cli-config.json', GROK_HOME + '/config.toml'];
   const files = [...places, GEMINI_CLI_HOME + '/.gemini/settings.json', GEMINI_SYSTEM_MD].map((path) => {
     try {
@@ -85,6 +86,14 @@ test.each<[string, Maestro, string, (workspace: string) => { first: RegExp; resu
 
   run.endInput();
   await expect.poll(leftovers).toEqual([]);
+});
+
+test('a login that only Cursor itself can find is one', async () => {
+  const { install, home } = scratch();
+  install('cursor-agent', CLI);
+  expect(await new CursorMaestro().detect()).toMatchObject({ ready: false });
+  writeFileSync(join(home, 'keychain'), '');
+  expect(await new CursorMaestro().detect()).toMatchObject({ ready: true });
 });
 
 test('what the settings call a login of Gemini CLI is one for a mission too', async () => {
