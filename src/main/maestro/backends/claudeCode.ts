@@ -3,7 +3,6 @@ import { type StreamPlan, VERSION_PROBE_MS } from '../../cli/headless/plan.ts';
 import { run } from '../../common/run.ts';
 import {
   type Maestro,
-  MAESTRO_DEFAULT_EFFORT,
   type MaestroConfigureOptions,
   type MaestroDetection,
   type MaestroHandle,
@@ -43,7 +42,7 @@ export class ClaudeCodeMaestro implements Maestro<StreamPlan> {
   }
 
   configure(options: MaestroConfigureOptions): Promise<StreamPlan> {
-    const args = ['--effort', options.effort ?? MAESTRO_DEFAULT_EFFORT];
+    const args = options.effort ? ['--effort', options.effort] : [];
     args.push('--include-partial-messages'); // they tell the output of each response, and so the costs of a long turn
     return claudePlan({ ...planOptions(options, this.id), deniedTools: DENIED_TOOLS, args });
   }

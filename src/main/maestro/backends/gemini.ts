@@ -1,4 +1,3 @@
-import { defaultModelForAdapter } from '@halvek/shared/domain/modelCatalog';
 import { geminiPlan } from '../../cli/headless/gemini.ts';
 import { type OneShotPlan, probeVersion } from '../../cli/headless/plan.ts';
 import { isLoggedIn } from '../../cli/logins.ts';
@@ -33,9 +32,7 @@ export class GeminiMaestro implements Maestro<OneShotPlan> {
 
   async configure(options: MaestroConfigureOptions): Promise<OneShotPlan> {
     const overview = await overviewOf(options.workspace).catch(() => undefined); // no git: the CLI lists all
-    const planned = { ...planOptions(options, this.id), overview };
-    // Without one, the CLI chooses for each request, and cheaper than a maestro needs.
-    return geminiPlan({ ...planned, model: planned.model ?? defaultModelForAdapter('gemini') });
+    return geminiPlan({ ...planOptions(options, this.id), overview });
   }
 
   start(options: MaestroStartOptions, plan: OneShotPlan): Promise<MaestroHandle> {

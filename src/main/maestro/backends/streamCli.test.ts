@@ -58,7 +58,7 @@ test('Claude Code gets the mission, is interrupted by messages, and leaves nothi
       `--append-system-prompt-file ${join(config.configDir, 'system-prompt.md')} ` +
       '--disallowedTools Write,Edit,NotebookEdit,Bash,EnterWorktree,Workflow,ScheduleWakeup,ReportFindings --setting-sources user ' +
       `--permission-mode bypassPermissions --add-dir ${workspace} ` +
-      '--output-format stream-json --verbose --effort high --include-partial-messages --model sonnet'
+      '--output-format stream-json --verbose --include-partial-messages --model sonnet'
     ).split(' '),
   );
   expect(started).toMatchObject({ mode: 0o600, timeout: '900000', prompt: expect.stringContaining('MAESTRO') });
