@@ -66,10 +66,8 @@ export const createMissionEnd = ({ state, store, panes, folders, now }: StateCon
       state.missions.clearTimers(missionId);
       const at = now();
       for (const task of tasksOf(missionId)) {
-        // A higher ceiling lets all of them go on.
-        const stopped = byBudget ? ['running'] : ['running', 'pending'];
-        if (!stopped.includes(task.status)) continue;
-        task.status = byBudget ? 'blocked' : 'failed';
+        if (task.status !== 'running' && task.status !== 'pending') continue;
+        task.status = 'failed'; // a resume puts it back
         state.tasks.taskChanged(task);
       }
       endMission(mission, { status: 'aborted', finishedAt: at, summary: reason, abortedByBudget: byBudget });

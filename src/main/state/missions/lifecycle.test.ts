@@ -114,7 +114,7 @@ test('at its ceiling a mission stops, its executors are interrupted, and only mo
   expect(panes.interrupted).toEqual(['p1']);
   expect(snapshot.panes.some(({ id }) => id === 'p1')).toBe(true);
   expect(snapshot.boardCards).toHaveLength(1);
-  expect(snapshot.tasks.map(({ status }) => status)).toEqual(['done', 'blocked', 'pending']);
+  expect(snapshot.tasks.map(({ status }) => status)).toEqual(['done', 'failed', 'failed']);
   expect(pushed('mission:update').at(-1)).toBe(mission);
 
   expect((await state.missions.setMissionBudgetAndResume('m1', 1)).status).toBe('aborted');
@@ -123,6 +123,7 @@ test('at its ceiling a mission stops, its executors are interrupted, and only mo
   expect((await state.missions.setMissionBudgetAndResume('m1', 2)).status).toBe('running');
   expect(maestro.run.options.brief).toContain('the user just raised the cap');
   expect(mission).toMatchObject({ maxUsd: 2, finishedAt: null, summary: null, abortedByBudget: false });
+  expect(snapshot.tasks.map(({ status }) => status)).toEqual(['done', 'pending', 'pending']);
 });
 
 test('a renamed mission keeps 80 characters; a blank name changes nothing', () => {
