@@ -358,7 +358,7 @@ test('switched off, it makes no file; a part that cannot be built degrades it', 
   const dbPath = scratchFile();
   const off = testEngine({ dbPath, enabledAtBoot: false });
   expect(off.status()).toMatchObject({ enabled: false, degraded: false, error: null, dbPath: null });
-  expect(off.retrievalQuality({}).gates.map(({ state }) => state)).toEqual(['unknown']);
+  expect(off.retrievalQuality({}).gates.map(({ state }) => state)).toEqual(Array(5).fill('unknown'));
   expect(existsSync(dbPath)).toBe(false);
 
   const recycle = () => {

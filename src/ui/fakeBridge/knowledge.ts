@@ -161,6 +161,7 @@ export const knowledgeReplies = (): Replies => {
           reading: 'shut by absence of evidence: 40 warm calls',
           threshold: 'missRate > 0.15',
         },
+        { id: 'G4', state: 'unknown', reading: '2 recycles recorded', threshold: '>= 5 mis-sequenced compositions' },
       ],
     },
     'contextEngine:facts': ({ text, includeInvalid, staleOnly, limit, offset }) => {

@@ -179,7 +179,7 @@ export const ContextEngineQualityOverall = ContextEngineQualityCounters.extend({
 });
 export type ContextEngineQualityOverall = z.infer<typeof ContextEngineQualityOverall>;
 
-export const ContextEngineGateId = z.enum(['G1']);
+export const ContextEngineGateId = z.enum(['G1', 'G2', 'G3', 'G4', 'G5']);
 export type ContextEngineGateId = z.infer<typeof ContextEngineGateId>;
 
 export const ContextEngineGateState = z.enum(['open', 'shut', 'unknown']);
