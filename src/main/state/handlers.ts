@@ -79,8 +79,14 @@ export const stateHandlers = (state: AppState, getWindow: () => Window | null) =
     'pane:scrollback': ({ paneId }) => panes.scrollbackWithEnd(paneId),
     'pane:question': ({ paneId }) => {
       const pane = panes.findPane(paneId);
-      const decision = pane?.engine === 'maestro' && state.watchdog?.pendingDecision(pane.missionId ?? '');
-      if (decision) return { question: decision.question, choices: [...decision.choices] };
+      const missionId = pane?.engine === 'maestro' ? pane.missionId : null;
+      if (missionId) {
+        const decision = state.watchdog?.pendingDecision(missionId);
+        if (decision) return { question: decision.question, choices: [...decision.choices] };
+        // It waits for these too, also after a restart.
+        const onCards = board.boardOpenQuestions(missionId).map(({ cardTitle, text }) => `${cardTitle}: ${text}`);
+        return { question: onCards.join('\n') || null, choices: [] };
+      }
       const pending = panes.pendingPrompt(paneId);
       // That of a password can name a user and a host.
       if (!pending || pending.kind === 'password') return { question: null, choices: [] };

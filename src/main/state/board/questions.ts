@@ -5,7 +5,8 @@ import { BoardError } from '../core/errors.ts';
 import { say } from '../texts.ts';
 import type { Board } from './index.ts';
 
-const openQuestions = (card: Pick<BoardCard, 'questions'>) => card.questions.filter(({ status }) => status === 'open');
+export const openQuestions = (card: Pick<BoardCard, 'questions'>) =>
+  card.questions.filter(({ status }) => status === 'open');
 
 const formatQuestionAnswer = (
   card: Pick<BoardCard, 'id' | 'title'>,

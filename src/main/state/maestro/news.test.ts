@@ -5,7 +5,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { Decision } from '../../maestro/render/openQuestion.ts';
 import { testRepository } from '../../project/testRepository.ts';
 import { stateHandlers } from '../handlers.ts';
-import { aCard, aMission, aPane } from '../testing.ts';
+import { aCard, aColumn, aMission, aPane } from '../testing.ts';
 import { maestroState } from './fakeMaestro.ts';
 
 beforeEach(() => void vi.useFakeTimers());
@@ -209,6 +209,18 @@ test('a question that is answered during a pause is not open after it', async ()
   expect(state.missions.awaitsUser('m1')).toBe(true);
   await state.missions.sendUserMessage('m1', 'Blue');
   expect(state.missions.awaitsUser('m1')).toBe(false);
+});
+
+test('the field of its pane shows what it has asked on a card, also after a restart', async () => {
+  const { state, snapshot } = await resting();
+  snapshot.boardColumns.push(aColumn({ missionId: 'm1' }));
+  snapshot.boardCards.push(aCard({ id: 'page', missionId: 'm1', title: 'Page' }));
+  state.board.boardCardAsk('page', ['Which colour?'], 'maestro');
+  const { id: paneId } = snapshot.panes.find(({ engine }) => engine === 'maestro')!;
+  expect(stateHandlers(state, () => null)['pane:question']({ paneId })).toEqual({
+    question: 'Page: Which colour?',
+    choices: [],
+  });
 });
 
 test('the field of its pane shows the question with its choices, of which a number is enough', async () => {

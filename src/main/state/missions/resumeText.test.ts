@@ -64,6 +64,11 @@ test('open cards and the columns come with their ids', () => {
     'Open cards:\n  ▪ card c1 — Page (QA, pane-811)\nColumn ids: "QA" q, "Done" d.',
   );
   expect(text(aCard({ columnId: 'd' }))).toBe('');
+  const question = { id: 'q1', text: 'Which colour?', askedBy: 'maestro', status: 'open', createdAt: 0, answer: null };
+  const answered = { ...question, text: 'Which font?', status: 'answered' };
+  expect(text({ ...card, questions: [question, answered] as typeof card.questions })).toMatch(
+    /pane-811\)\n {4}\? the user has not answered yet: Which colour\?\nColumn/,
+  );
 });
 
 test('after a kill from outside the living executors are handed over with their work', () => {

@@ -4,6 +4,7 @@ import type { Mission } from '@halvek/shared/domain/mission';
 import type { Pane } from '@halvek/shared/domain/pane';
 import type { Task } from '@halvek/shared/domain/task';
 import { cutText } from '@halvek/shared/values';
+import { openQuestions } from '../board/questions.ts';
 import type { InboxEntry } from '../inbox/entry.ts';
 
 const KEEP_PLAN = 'Existing plan (do NOT call mission_plan_set again; use mission_task_update on the ids below):';
@@ -107,7 +108,10 @@ export const openCardsText = (
   ];
   return lines(
     'Open cards:',
-    ...cards.map((card) => `  ▪ card ${card.id} — ${card.title} (${placeOf(card).join(', ')})`),
+    ...cards.flatMap((card) => [
+      `  ▪ card ${card.id} — ${card.title} (${placeOf(card).join(', ')})`,
+      ...openQuestions(card).map(({ text }) => `    ? the user has not answered yet: ${text}`),
+    ]),
     `Column ids: ${columns.map(({ id, title }) => `"${title}" ${id}`).join(', ')}.`,
   );
 };
