@@ -129,8 +129,8 @@ export class MergeService extends Branches {
         }
       } catch (error) {
         const said = await explain(error as Error);
-        const isOurs = target !== before && (await this.checkedOut()) === target; // the user may have switched since
-        const left = isOurs ? await this.#switchTo(checkout, before).catch((reason: Error) => reason) : null;
+        const isToReturn = target !== before && (await this.checkedOut()) === target; // the user may have switched since
+        const left = isToReturn ? await this.#switchTo(checkout, before).catch((reason: Error) => reason) : null;
         if (!left || (await this.checkedOut()) === before) return result(false, said);
         const message = `${said}\nThe user had "${before}" checked out, and has not now: ${left.message}`;
         return { ...result(false, message), switchedFrom: before };
