@@ -516,22 +516,29 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
     expect(await clickOn(0)).toMatchObject({ ok: true });
   });
 
-  test.each(['<li>Invoice <b>17</b> <button>Delete</button>', '<li style="cursor: pointer">Invoice <b>17</b>'])(
-    'nothing is clicked that shows another record by the time the cursor arrives: %s',
-    async (row) => {
+  test.each([
+    ['<li>Invoice <b>17</b> <button>Delete</button>', '18', false],
+    ['<li style="cursor: pointer">Invoice <b>17</b>', '18', false],
+    ['<li>Invoice <b>17</b> <button>Delete</button><li>Invoice 19 <button>Delete</button>', '18', false],
+    ['<li>Copper <button>Buy at <b>101.23</b></button>', '101.25', false],
+    ['<li>Copper <b>101.23</b> <button>Details</button>', '101.25', true],
+    ['<li>Vase, <b>17</b> bids <button>Details</button><li>Lamp, 17 bids <button>Details</button>', '18', true],
+  ])(
+    'what shows another record by the time the cursor arrives is not clicked, and what only ticks is: %s',
+    async (rows, next, isClicked) => {
       const list = await it.list(
         '/reused',
-        `<ul>${row}</ul><script>
+        `<ul>${rows}</ul><script>
           onclick = () => (document.title = 'clicked');
           onload = () => new MutationObserver((_, observer) => {
             observer.disconnect();
-            document.querySelector('b').textContent = '18';
+            document.querySelector('b').textContent = '${next}';
           }).observe(document, { childList: true, subtree: true }); // the cursor comes first
         </script>`,
       );
       const answer = await it.call('page_act', { stateToken: list.stateToken, index: 0, action: 'click' });
-      expect(answer.message).toContain('the click was not sent');
-      expect(await it.inPage('document.title')).toBe('');
+      expect(`${answer.ok} ${answer.message}`).toContain(isClicked ? 'true' : 'the click was not sent');
+      expect(await it.inPage('document.title')).toBe(isClicked ? 'clicked' : '');
     },
   );
 

@@ -66,6 +66,11 @@ test.each([
   ['other', [aRow('Film 1', 9)], [aRow('Film 1', 8)], { isStale: false }],
   ['other', [aRow('Film 1.5', 9)], [aRow('Film 1.6', 9)], { isStale: true }],
   ['other', ['Go', 'Disc, 9 MB 3 of 5'], ['Go', 'Disc, 9 MB 4 of 5'], { isStale: true }],
+  ['button', ['Pay 12.50'], ['Pay 99.00'], { isStale: true }],
+  ['button', ['Buy', 'Copper 101.23 -0.4 %'], ['Buy', 'Copper 98.70 +0.2 %'], { isStale: false }],
+  ['link', ['Copper 1,101.23'], ['Copper 998.70'], { isStale: false }],
+  ['link', ['Bill of 29.12.2026'], ['Bill of 30.12.2026'], { isStale: true }],
+  ['link', ['Copper 101.23', 'Copper 55.10'], ['Copper 98.70', 'Copper 55.10'], { isStale: true }],
   ['other', [aLong(17, 9)], [aLong(17, 8)], { isStale: false }],
   ['other', [aLong(17, 9)], [aLong(18, 9)], { isStale: true }],
 ] as const)('a step on the first %s of %j, which are now %j: %j', (role, before, now, { isStale }) => {

@@ -128,6 +128,11 @@ export const PASSING = new RegExp(`(?:${AMOUNT})(?: (?:${AMONG_AMOUNTS}))*`, 'gu
 /** A name that is cut ends with a digest of the whole, which leaves them out, too. */
 const steady = (text: string) => /…#\w+$/.exec(text)?.[0] ?? text.replace(PASSING, '');
 
+/** Prices change by themselves as well, some many times a second, and the sign of their last change with them. */
+export const PRICES =
+  /(?<![\d.,])(?:\d{1,3}(?:[.,]\d{3}){1,5}|\d{1,15})[.,]\d{2,15}(?![.,]?\d)|[-+\u2212\u25b2\u25bc\u2191\u2193]/gu;
+const unpriced = (text: string) => steady(text).replace(PRICES, '');
+
 const uncounted = (text: string) => text.replace(/\d+/g, '');
 
 /** Whether a text is the same but for what `without` takes out, and no other one is. */
@@ -145,7 +150,8 @@ const saysTheSame = (position: number, texts: [Captions, Captions], kinds: ((tex
  * row to row, as in a list of queues, the numbers among them only count something.
  */
 export const isStillMeant = (position: number, { names, captions }: ElementWindow, page: Page): boolean =>
-  saysTheSame(position, [names, namesOf(page)], [steady]) &&
+  // What a button costs is what the bot has agreed to.
+  saysTheSame(position, [names, namesOf(page)], page.elements[position]?.role === 'button' ? [steady] : [unpriced]) &&
   saysTheSame(position, [captions, page.captions], [steady, uncounted]);
 
 const digest = (value: object) => createHash('sha256').update(JSON.stringify(value)).digest('hex').slice(0, 24);
@@ -172,8 +178,8 @@ export const webWindowToken = (
   return digest({ d: document, p: webStateToken(url, elements.slice(0, end)), m: above, g: globals, o: stepsOfOthers });
 };
 
-/** The page without what passes: a download anywhere would make every list stale. */
+/** The page without what passes: a download or a price anywhere would make every list stale. */
 export const steadily = (page: Page): Page => ({
   ...page,
-  elements: page.elements.map((element) => ({ ...element, name: steady(element.name) })),
+  elements: page.elements.map((element) => ({ ...element, name: unpriced(element.name) })),
 });

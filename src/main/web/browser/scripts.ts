@@ -12,7 +12,7 @@ import {
 } from '@halvek/shared/domain/web/page';
 import { pageFolder } from '../../../runtime/pageFolder.ts';
 import { HANDS_WORLD } from '../../../runtime/hands.ts';
-import { PASSING } from '../elementWindows.ts';
+import { PASSING, PRICES } from '../elementWindows.ts';
 import type { PreludeConfig, Steps } from '../page/contract.ts';
 
 /** Shares the page's document, but neither side sees the other's variables; `evuHands` is there, too. */
@@ -25,6 +25,7 @@ const config: PreludeConfig = {
   credentialAutocomplete: WEB_CREDENTIAL_AUTOCOMPLETE.source,
   nameMax: MAX_WEB_ELEMENT_NAME,
   passing: PASSING.source,
+  prices: PRICES.source,
 };
 
 /** An expression whose value is the `Prelude` of `page/pictures.ts`. It remembers answers: evaluate it anew each time. */

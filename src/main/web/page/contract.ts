@@ -6,6 +6,7 @@ export interface PreludeConfig {
   credentialAutocomplete: string;
   nameMax: number;
   passing: string;
+  prices: string;
 }
 
 export interface PageSample {

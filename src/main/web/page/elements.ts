@@ -201,6 +201,8 @@ export const elements = (config: PreludeConfig, flatten: (text: string) => strin
   };
   const passing = new RegExp(config.passing, 'gu');
   const withoutPassing = (text: string) => text.replace(passing, '');
+  const prices = new RegExp(config.prices, 'gu');
+  const withoutPrices = (text: string) => norm(text.replace(prices, ''));
   /** A change behind the cut still changes the name, and with it the page's token, unless it comes by itself. */
   const clampName = (text: string): string => {
     if (text.length <= config.nameMax) return text;
@@ -365,6 +367,7 @@ export const elements = (config: PreludeConfig, flatten: (text: string) => strin
     ownerText,
     fingerprint,
     withoutPassing,
+    withoutPrices,
     nameOf,
     plainNameOf,
     credentialSignals,

@@ -33,10 +33,28 @@ export const steps = (page: Prelude): Steps => {
   };
 
   const MAX_ROW = 400;
+  const rowOf = (element: Element) => page.closest(element, 'tr,li,[role=row],[role=listitem]');
+  const wordsIn = (element: Element | null) => page.withoutPassing(page.authoredText(element));
   /** What a click there is about. Many a list shows another record in the same elements, once it is scrolled or sorted. */
-  const wordsOf = (element: Element) => {
-    const row = page.authoredText(page.closest(element, 'tr,li,[role=row],[role=listitem]'));
-    return page.withoutPassing(`${page.authoredText(element)} ${row.length > MAX_ROW ? '' : row}`);
+  const aboutOf = (element: Element) => {
+    const row = wordsIn(rowOf(element));
+    return { own: wordsIn(element), row: row.length > MAX_ROW ? '' : row };
+  };
+  type About = ReturnType<typeof aboutOf>;
+  const unnumbered = (text: string) => page.withoutPrices(text).replace(/\d+/g, '');
+  /**
+   * Prices tick, and so do other numbers, in a row that its words tell from those beside it. What a button itself says stays
+   * as it was: "Pay 12.50" must not pay more.
+   */
+  const isSameRecord = (element: Element, was: About, is: About): boolean => {
+    if (was.own === is.own && was.row === is.row) return true;
+    if (was.own !== is.own && page.roleOf(element) === 'button') return false;
+    const row = rowOf(element);
+    const beside = [...((row && page.parentOf(row)?.children) ?? [])].filter((one) => one !== row);
+    return [page.withoutPrices, ...(beside.length > 0 ? [unnumbered] : [])].some((kindOf) => {
+      const kind = kindOf(is.row || is.own);
+      return kindOf(was.row || was.own) === kind && beside.every((other) => kindOf(wordsIn(other)) !== kind);
+    });
   };
 
   /** Behind what is there, not before it. What the page selects as the field gets the focus stays selected. */
@@ -57,7 +75,7 @@ export const steps = (page: Prelude): Steps => {
     prepare: (index) =>
       on<{ x: number; y: number }>(index, 'no-element', (element) => {
         if (page.disabledOf(element)) return refuse('disabled');
-        Object.assign(globalThis, { __evuAimedAt: wordsOf(element) });
+        Object.assign(globalThis, { __evuAimedAt: aboutOf(element) });
         if (element instanceof HTMLSelectElement) return refuse('list'); // it would open for nobody, or take what lies there
         const handle = page.handleOf(element);
         if (!handle) return refuse('invisible');
@@ -84,9 +102,9 @@ export const steps = (page: Prelude): Steps => {
       on<object>(index, 'no-element', (element) => {
         if (page.disabledOf(element)) return refuse('disabled');
         if (!page.visible(element)) return refuse('invisible');
-        const aimedAt: string | null = Reflect.get(globalThis, '__evuAimedAt');
+        const aimedAt: About | null = Reflect.get(globalThis, '__evuAimedAt');
         Object.assign(globalThis, { __evuAimedAt: null }); // below the pointer, many a row shows more
-        const isSame = aimedAt === null || aimedAt === wordsOf(element);
+        const isSame = aimedAt === null || isSameRecord(element, aimedAt, aboutOf(element));
         return isSame && page.isHit(element, x, y) ? { ok: true } : refuse('moved');
       }),
 
