@@ -19,7 +19,8 @@ test.each([
   ],
   ['confirm', ['Confirrn', 'C0nfirm', 'ConfIrm', 'Confirm payment']],
   ['pay', ['P a y', 'p4y', 'Pa y', 'Pay\u00a0now']],
-  ['drop', ['Dr op', 'clrop']],
+  ['drop', ['Dr op', 'clrop', 'Drop table', 'Drop files', 'Drop the table or view']],
+  ['delete', ['Drop or delete files here']],
   ['wipe', ['W1pe', 'vvipe']],
   ['cancel', ['Cancellation policy']],
   ['log out', ['Log Out']],
@@ -42,6 +43,11 @@ test.each([
   [undefined, ['', 'Display', 'Payments', 'PayPal', 'Refund policy', 'Send money', 'Create account', 'Tシャツ']],
   [undefined, ['Complete profile', 'Complete order details', 'Incomplete orders', 'Order history', 'Donations']],
   [undefined, ['Minhas compras', 'Meus pedidos', 'Compress', 'John Doe', 'Qualidade do ar', 'Carrito de compra']],
+  [
+    undefined,
+    ['Drop files here', 'Drop your images here to upload', 'Drag & Drop your files or Browse', 'Drop-off place'],
+  ],
+  [undefined, ["Drag 'n' drop some files here, or click to select files", 'Drop a file or browse', 'Drag-and-drop']],
   [undefined, ['Make a quick one time payment', 'Transferir milhas', 'Submit']],
 ])('the term %s is found in %j', (term, labels) => {
   expect(labels.map((label) => matchesDestructiveLabel(label))).toEqual(labels.map(() => term));

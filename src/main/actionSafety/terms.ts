@@ -33,19 +33,33 @@ const wholeTermIn = (form: string) => {
 
 const payingAct = (form: string) => paymentWindow(form) ?? orderAct(form);
 
-export const matchesDestructiveTerm: Matcher = (text) =>
+/** Files are dropped on a field to send them, and a car is dropped off. "Drop table" deletes. */
+const HARMLESS_DROPS = [
+  String.raw`drag\P{L}{1,5}(?:(?:and|or|n)\P{L}{1,5})?drop`,
+  String.raw`drop(?=(?:\s\S{1,20}){0,3}\s(?:here|to\s(?:upload|attach)|or\s(?:click|browse|choose|select|paste))\b)`,
+  String.raw`drop[\s-](?:off|down)`,
+];
+const HARMLESS_DROP = new RegExp(String.raw`\b(?:${HARMLESS_DROPS.join('|')})\b`, 'giu');
+const withoutHarmless = (text: string) => text.replace(HARMLESS_DROP, ' ');
+
+const plainTerm: Matcher = (text) =>
   firstFound(skeletonsForMatch(text), wholeTermIn) ?? firstFound(foldsForMatch(text), payingAct);
+export const matchesDestructiveTerm: Matcher = (text) => plainTerm(withoutHarmless(text));
 export const matchesWordTerm: Matcher = (text) =>
   firstFound(wordReadings(text), (reading) => wholeTermIn(skeleton(reading)) ?? payingAct(reading));
 export const matchesCollapsedTerm = collapsedMatcher([...DESTRUCTIVE_TERMS, ...LABEL_PAYMENT_PHRASES]);
 export const matchesSpanTerm = spanMatcher(DESTRUCTIVE_TERMS);
 
-export const matchesDestructiveLabel: Matcher = (text) =>
-  matchesDestructiveTerm(text) ??
-  matchesCollapsedTerm(text) ??
-  matchesWordTerm(text) ??
-  matchesSpanTerm(text) ??
-  (mixedScriptWord(text) && MIXED_SCRIPT);
+export const matchesDestructiveLabel: Matcher = (label) => {
+  const text = withoutHarmless(label);
+  return (
+    plainTerm(text) ??
+    matchesCollapsedTerm(text) ??
+    matchesWordTerm(text) ??
+    matchesSpanTerm(text) ??
+    (mixedScriptWord(text) && MIXED_SCRIPT)
+  );
+};
 
 const GLUED_SHORT_TERMS = list(
   `paynow, buynow, paybill, payinvoice, ordernow, pagaragora, pagueagora, compraragora, compreagora`,

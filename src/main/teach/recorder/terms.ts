@@ -36,11 +36,10 @@ const FREE_QUESTION = new RegExp(
   'u',
 );
 const TANGLED = ' (+ more)';
-/** Many a form saves "information", which has "format" in it, or says which format a date has and where files are dropped. */
+/** Many a form saves "information", which has "format" in it, or says which format a date has. */
 const HARMLESS = wholeWords(
   `information(?:al)? informativ[aeo]s? inform[aá]tica transformations? presets? formats formatos?
-  (?:date|time|file|image|photo|video|number|phone|export|supported|accepted|allowed|valid|invalid|this)\\sformat
-  drag\\s(?:and|&|or)\\sdrop drop\\s(?:\\p{L}+\\s){0,3}(?:here|to\\s(?:upload|attach))`,
+  (?:date|time|file|image|photo|video|number|phone|export|supported|accepted|allowed|valid|invalid|this)\\sformat`,
   'gi',
 );
 
