@@ -426,6 +426,13 @@ export const webSessionToolPort = (
       return listingOf(caller, ask.accountId, after);
     },
 
+    /** For taught skills, at their end: the person has left the last field, too. */
+    async leaveField(caller: WebCaller, accountId: string): Promise<WebListing> {
+      const leave = (_: WebAccount, { paneId }: WebPageScan, by: ActsBy) =>
+        browser.act(accountId, paneId, { action: 'leave' }, by, { leaveUnsaved: true });
+      return listingOf(caller, accountId, await acting(caller, accountId, leave));
+    },
+
     /** Publishes nothing: that is an act of its own. */
     async upload(caller: WebCaller, ask: Held & { index: number; filePath: string }): Promise<WebListing> {
       const after = await acting(caller, ask.accountId, async (account, scan, by) => {

@@ -97,6 +97,10 @@ const site = (
       manners.push(how);
       return read();
     },
+    async leaveField() {
+      acts.push('leave');
+      return read();
+    },
   });
   const start = (file: TaughtSkillFile, params = {}, signal = new AbortController().signal) =>
     executor.run({ file, params, ctx, signal });
@@ -270,6 +274,16 @@ test.each<[string[], Partial<TeachRunResult>]>([
   expect(await site(FORM, { refusals }).run(skillFile([enter()]))).toMatchObject(result);
 });
 
+test('the last field is left, unless its text was sent', async () => {
+  const lastOf = async (...steps: StepFields[]) => {
+    const { acts, run } = site();
+    await run(skillFile(steps), { who: 'Ana' });
+    return acts.at(-1);
+  };
+  expect(await lastOf(typing('Search', 'who'))).toBe('leave');
+  expect(await lastOf(typing('Search', 'who'), enter())).toBe('press Enter');
+});
+
 test('Enter goes to its box, also when nothing was typed there', async () => {
   const { run, acts } = site();
   const file = skillFile([typing('Search', 'who'), enter()], { params: [{ name: 'who', required: false }] });
@@ -319,7 +333,7 @@ describe('several runs', () => {
     stop.abort();
     expect(await runs[1]).toMatchObject({ reason: 'aborted', stepsDone: 0, atStep: 1, remaining: { length: 2 } });
     await vi.runAllTimersAsync();
-    expect(acts.map((act) => act.at(-1)).join('')).toBe('AACC');
+    expect(acts.filter((act) => act !== 'leave').map((act) => act.at(-1))).toEqual(['A', 'A', 'C', 'C']);
   });
 
   test.each([

@@ -47,6 +47,7 @@ export interface TeachWebPort {
     ask: { accountId: string; url?: string; from?: number; leaveUnsaved: true; places: true },
   ): Promise<Page>;
   act(caller: WebCaller, ask: ActionAsk & { accountId: string; stateToken: string }): Promise<Page>;
+  leaveField(caller: WebCaller, accountId: string): Promise<Page>;
 }
 
 export interface TeachRunRequest {
@@ -136,7 +137,9 @@ export class Replay {
         this.#mayGoOn();
         if (step.offSite) throw new HandBack('off-site');
         await this.#againIfStale(() => (blockEnd ? this.#requireSignedIn(this.#at, blockEnd) : this.#perform(step)));
-        this.#at = blockEnd ?? this.#at + 1;
+        const next = blockEnd ?? this.#at + 1;
+        if (next === file.steps.length) await this.#leaveField();
+        this.#at = next;
       }
       if (this.#passedOver.length > 0) {
         // What keeps the run from looking, such as another site to which the last step led, undoes nothing.
@@ -224,6 +227,13 @@ export class Replay {
     if (this.#unsent?.document !== scan.document) this.#unsent = { at: this.#at, url, document: scan.document };
     this.#bound.push(text);
     if (text && step.takenAt !== undefined) await this.#requireTaken(step);
+  }
+
+  /** Many a page saves each field when it is left, and no step does that with the last one. */
+  async #leaveField(): Promise<void> {
+    const { focusedIndex, elements } = this.#page!.scan;
+    if (this.#unsent && elements[focusedIndex ?? -1]?.role === 'textbox')
+      await this.#call(() => this.#port.leaveField(this.#caller, this.#request.file.accountId));
   }
 
   /** Such a text counts for nothing before the page has taken it out of its field. */

@@ -25,7 +25,8 @@ export type WebAction =
     }
   | { action: 'choice'; index: number; option: string; among: Parameters<Steps['choose']>[2] }
   | { action: 'press'; key: WebActionKey }
-  | { action: 'scroll'; deltaY: number };
+  | { action: 'scroll'; deltaY: number }
+  | { action: 'leave' };
 
 /** What has reached the page, for the answer when the time runs out. */
 export interface Progress {
@@ -142,6 +143,9 @@ export const perform = async (visit: Visit, input: WebAction, progress: Progress
       await pane.page().pause(HELD_MS);
       await look();
       await step(visit, 'submit', input.index, until);
+      break;
+    case 'leave':
+      await step(visit, 'leave', until);
       break;
     default:
       await runPatiently(visit.run, '0', signal); // a frozen page would keep the input, and take it when it thaws

@@ -96,4 +96,6 @@ export interface Steps {
   leaveField(index: number, until: number): StepAnswer;
   submit(index: number, until: number): StepAnswer;
   picker(index: number): StepAnswer<{ via: string }>;
+  /** Takes the cursor out of the field that has it, unless that is the person's: many a page saves a field only then. */
+  leave(until: number): StepAnswer;
 }

@@ -223,5 +223,15 @@ export const steps = (page: Prelude): Steps => {
         const via = pickerRule(element);
         return via ? { ok: true, via } : refuse('no-picker');
       }),
+
+    leave: (until) => {
+      if (Date.now() > until) return refuse('refused');
+      const field = get(document, 'activeElement') as HTMLElement | null;
+      // What a search has found may go with its cursor.
+      if (!field || hands.keepsFocus('key') || hands.isSearch(field)) return { ok: true };
+      hands.take();
+      get(field, 'blur').call(field);
+      return { ok: true };
+    },
   };
 };

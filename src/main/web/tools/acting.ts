@@ -4,7 +4,8 @@ import { count, text } from '@halvek/shared/schema';
 import { z } from 'zod';
 import type { ToolKit } from '../../mcp/kit/index.ts';
 import { WebSessionError } from '../../state/core/errors.ts';
-import { NEXT_AFTER_ACT, NEXT_AFTER_UPLOAD } from './advice.ts';
+import { NEXT_AFTER_ACT, NEXT_AFTER_UPLOAD, STILL_IN_FIELD } from './advice.ts';
+import type { WebListing } from '../toolPort.ts';
 import {
   accountId,
   elementsResult,
@@ -14,6 +15,12 @@ import {
   webTool,
   type WebToolHost,
 } from './caller.ts';
+
+/** Not one of many lines, in which Tab can write. */
+const isInField = ({ scan: { elements, focusedIndex } }: WebListing): boolean => {
+  const focused = elements[focusedIndex ?? -1];
+  return focused?.role === 'textbox' && ![null, 'search'].includes(focused.inputType);
+};
 
 export const webActTools = (host: WebToolHost, { state, services }: ToolKit) => {
   /** The file of a picture of the caller's own conversation. */
@@ -97,12 +104,14 @@ export const webActTools = (host: WebToolHost, { state, services }: ToolKit) => 
       }),
       destructive: true,
       advice: NEXT_AFTER_ACT,
-      run: async (ask, { port, caller }) =>
-        elementsResult(
+      run: async (ask, { port, caller }) => {
+        const page = await port.act(caller, ask);
+        return elementsResult(
           'acted',
-          await port.act(caller, ask),
-          'Look at the page above and decide whether that did what you meant. Act again with the NEW stateToken, or tell the user what happened in your own words.',
-        ),
+          page,
+          `${ask.action === 'type' && isInField(page) ? STILL_IN_FIELD : ''}Look at the page above and decide whether that did what you meant. Act again with the NEW stateToken, or tell the user what happened in your own words.`,
+        );
+      },
     }),
 
     webTool(host, {

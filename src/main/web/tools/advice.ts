@@ -109,6 +109,9 @@ export const nextAfterRequest = (
   }
 };
 
+export const STILL_IN_FIELD =
+  'The cursor still stands in that field, and many a page takes over or saves a text only when its field is left: press Tab if nothing else follows there. ';
+
 /** Before all other advice. */
 export const WHILE_LOADING =
   'THE PAGE WAS STILL LOADING when the wait for it ended, so it may show more in a moment. Read it again before you say that something is not there, or that the user is signed out. ';
