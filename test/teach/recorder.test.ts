@@ -188,6 +188,35 @@ describe.skipIf(lacks('certificates'))('recording in a real browser', () => {
     expect([marks.length, new Set(marks).size, marks.indexOf('?')]).toEqual([9, 9, 8]);
   });
 
+  test('each cell of a table is a field of its own, also where the page has one field for all, and holds no code', async () => {
+    const row = '<tr><td><td><td>';
+    const { view, log, click, type, steps } = await record(`<style>td { width: 90px; height: 30px }</style>
+      <table><tr><th>Item<th>Number<th>Price${row}${row}</table><script>
+        const cells = [...document.querySelectorAll('td')];
+        const edit = (cell) => {
+          const box = document.createElement('input');
+          cell.append(box);
+          box.focus();
+          box.onblur = () => (cell.textContent = box.value);
+          box.onkeydown = (event) => {
+            if (event.key !== 'Tab') return;
+            event.preventDefault();
+            box.blur();
+            edit(cells[cells.indexOf(cell) + 1]);
+          };
+        };
+        cells[0].onclick = () => edit(cells[0]);</script>`);
+    await click('td');
+    for (const value of ['Nails', '840', '8.40', 'Screws']) {
+      await type(value);
+      await view.press('Tab');
+    }
+    expect(await steps()).toEqual(Array(4).fill('type param'));
+    expect(log.params().map(({ name }) => name)).toEqual(['item', 'number', 'price', 'item_2']);
+    // A replay asks which is meant, and the review says so.
+    expect(log.steps().map(({ target }) => target?.around)).toEqual([undefined, '?', '?', '?', '?']);
+  });
+
   test('a date is no secret, and what takes no typing is clicked or chosen', async () => {
     const { click, type, steps } = await record(`<input aria-label="Day" readonly><input aria-label="Until" type="date">
       <input aria-label="At" type="time"><button>Book</button>`);

@@ -42,16 +42,19 @@ export const describe = (
   const target = (element: Element): RawTeachTarget => {
     const [role, name] = [page.roleOf(element), clip(page.nameOf(element))];
     const maxLength = get(element as HTMLInputElement, 'maxLength');
+    // In a table, the cell before may hold what was typed last.
+    const besides = [
+      page.neighbourText(element, page.authoredText),
+      page.captionOf(element),
+      page.columnOf(element),
+      page.ownerText(element, true),
+    ].map(clip);
     return {
       role: role as RawTeachTarget['role'],
       name: mask(name),
       inputType: page.inputType(element) as RawTeachTarget['inputType'],
       label: mask(clip(page.labelText(element, page.authoredText))),
-      nearby: mask(
-        clip(
-          page.neighbourText(element, page.authoredText) || page.captionOf(element) || page.ownerText(element, true),
-        ),
-      ),
+      nearby: mask(besides.find((words) => words && mask(words) === words) ?? besides.find(Boolean) ?? ''),
       ...placeOf(element, role, name),
       month: mask(monthOf(element, name)),
       credential: page.credentialOf(element),

@@ -5,6 +5,7 @@ export const secrets = (page: Prelude) => {
   const [SHORT_MAX, NARROW_PX, CELLS_MIN, SIGN_IN_MAX] = [2, 48, 3, 4];
   const KEY = /^(sk-|[spr]k_|gh[pos]_|github_pat_|xox[abeprs]-|AKIA|ASIA|AIza|ya29\.|glpat-|eyJ)/;
   const JWT = /^[\w-]{8,}\.[\w-]{8,}\.[\w-]{8,}$/;
+  const AMOUNT = /^\d+\.\d\d?$/;
   const SEPARATORS = /[\s.\u2010-\u2015\u2212-]/g;
 
   const boxesIn = (root: Element) => page.all(root, 'input,textarea,[contenteditable]').filter(page.isTextEntry);
@@ -16,12 +17,18 @@ export const secrets = (page: Prelude) => {
     return group ? boxesIn(group) : [];
   };
 
+  /** What is typed into a grid, or below the head of a column, is a record's. */
+  const isInTable = (box: Element) => {
+    const cell = page.cellOf(box);
+    return cell !== null && (page.attr(cell, 'role') === 'gridcell' || page.columnOf(cell) !== '');
+  };
+
   /** Bare text names the fields of a record to fill in. Where there is hardly another field, it may say "We sent you this". */
   const captionIn = (box: Element) => (companyOf(box).length > SIGN_IN_MAX ? page.captionOf(box) : '');
 
   /** A few digits are a code only where the page asks for one, or does not say what it asks for. */
   const asksForCode = (box: Element) => {
-    if (!(box instanceof HTMLInputElement)) return false;
+    if (!(box instanceof HTMLInputElement) || isInTable(box)) return false;
     const named = page.flatten(`${page.nameOf(box)} ${page.labelText(box, page.authoredText)}`).trim();
     const words = named || page.flatten(captionIn(box));
     // Of a year, many a site has written the first half already.
@@ -40,7 +47,7 @@ export const secrets = (page: Prelude) => {
   const hasSecretShape = (value: string, box: Element): boolean =>
     KEY.test(value) ||
     JWT.test(value) ||
-    (/^\d{3,10}$/.test(value.replace(SEPARATORS, '')) && asksForCode(box)) ||
+    (/^\d{3,10}$/.test(value.replace(SEPARATORS, '')) && !AMOUNT.test(value) && asksForCode(box)) ||
     (/^[\w+/=-]{16,}$/.test(value) && /[a-z]/i.test(value) && /\d/.test(value)) ||
     isLikePassword(value);
 
@@ -70,5 +77,5 @@ export const secrets = (page: Prelude) => {
     return 'withheld';
   };
 
-  return { hasSecretShape, verdictOf, captionIn };
+  return { hasSecretShape, verdictOf, isNamedBeside: (box: Element) => captionIn(box) !== '' || isInTable(box) };
 };

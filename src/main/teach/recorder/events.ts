@@ -65,6 +65,8 @@ export const RawPageEvent = z.discriminatedUnion('t', [
     joint: TeachStep.shape.joint,
     takenAt: TeachStep.shape.takenAt,
     again: flag, // this text was reported before, and has been worked on since
+    place: count.default(0), // the same number where the person has typed before
+    inCell: flag, // of a table
     echo,
   }),
   z.object({

@@ -40,6 +40,8 @@ export class TeachLog {
   readonly #shortSteps = new Set<TeachStep>();
   /** A password and the like, and what was typed right after it into fields without a name. */
   readonly #ofSignIn = new Set<TeachStep>();
+  /** The place of the field into which each step types. */
+  readonly #typedAt = new Map<TeachStep, number>();
   readonly #echoKey = randomBytes(16).toString('hex');
   readonly #echo = echoKit(this.#echoKey);
   /** The parts of paths seen before anything was typed: none of them can hold a value. */
@@ -201,7 +203,7 @@ export class TeachLog {
 
     const typedHere = (step?: TeachStep) => (step?.kind === 'type' && step.page === where.page ? step : undefined);
     const last = typedHere(this.#list.at(-1));
-    const again = last && sameTarget(last.target, target) ? last : undefined;
+    const again = last && sameTarget(last.target, target) && this.#typedAt.get(last) === event.place ? last : undefined;
     let { edit, joint } = event;
     if (again && !event.again) ({ edit = 'filled', joint } = again); // the page had set it in another form
     else if (!again && event.again) {
@@ -220,7 +222,7 @@ export class TeachLog {
     const isSecret = isOfSignIn || (followed && !isAnother) || event.secretShape;
     const fields = {
       ...where,
-      value: this.#valueOf(target, where, isSecret, isEmptied || edit === 'changed'),
+      value: this.#valueOf(target, where, isSecret, isEmptied || edit === 'changed', event.place),
       edit,
       ...(joint && { joint }),
       ...(event.takenAt !== undefined && { takenAt: event.takenAt }),
@@ -228,12 +230,26 @@ export class TeachLog {
     };
     const step = again ? Object.assign(again, fields) : this.#add({ ...fields, kind: 'type', target });
     if (!step) return;
+    this.#typedAt.set(step, event.place);
+    if (isUnnamed || event.inCell) this.#markAlike(step);
     if (isOfSignIn) this.#ofSignIn.add(step);
     this.#keyedSinceStep = false;
     this.#typedYet = true;
     if (event.withheld || isShort(event.chars) || isShort(event.target.maxLength)) this.#shortSteps.add(step);
     else this.#shortSteps.delete(step);
     this.#redactShortRun();
+  }
+
+  /** Nothing but their places tells such fields apart, and a table can have another record there by now. */
+  #markAlike(step: TeachStep): void {
+    const others = this.#list.filter(
+      (one) =>
+        this.#typedAt.has(one) &&
+        this.#typedAt.get(one) !== this.#typedAt.get(step) &&
+        one.page === step.page &&
+        sameTarget(one.target, step.target),
+    );
+    if (others.length > 0) for (const one of [step, ...others]) one.target!.around = '?';
   }
 
   #redactShortRun(): void {
@@ -247,17 +263,19 @@ export class TeachLog {
     if (run.length >= TEACH_SHORT_RUN_MIN) for (const step of run) step.value = { kind: 'redacted' };
   }
 
-  #valueOf(target: TeachTarget, where: Where, isSecret: boolean, isNone: boolean): TeachValue | null {
+  #valueOf(
+    target: TeachTarget,
+    { page }: Where,
+    isSecret: boolean,
+    isNone: boolean,
+    place?: number,
+  ): TeachValue | null {
     if (isSecret) return { kind: 'redacted' };
-    return isNone ? null : this.#paramOf(target, where);
+    return isNone ? null : { kind: 'param', param: this.#slots.nameFor(target, page, place) };
   }
 
   #clean(text: string | undefined): string {
     return teachText(this.#echo.mask(teachText(text)));
-  }
-
-  #paramOf(target: TeachTarget, { page }: Where): TeachValue {
-    return { kind: 'param', param: this.#slots.nameFor(target, page) };
   }
 
   #whereOf(at: number, url: string): Where {

@@ -28,13 +28,15 @@ export const isCredentialTarget = (target: TeachTarget): boolean =>
 
 /** One field on one page is one parameter, however often it is filled. */
 export class ParamSlots {
-  readonly #slots: { name: string; target: TeachTarget; page: string }[] = [];
+  readonly #slots: { name: string; target: TeachTarget; page: string; place: number | undefined }[] = [];
 
-  nameFor(target: TeachTarget, page: string): string {
-    const known = this.#slots.find((slot) => slot.page === page && sameTarget(slot.target, target));
+  nameFor(target: TeachTarget, page: string, place?: number): string {
+    const known = this.#slots.find(
+      (slot) => slot.page === page && slot.place === place && sameTarget(slot.target, target),
+    );
     if (known) return known.name;
     const name = freeParamName(target, this.#slots);
-    this.#slots.push({ name, target, page });
+    this.#slots.push({ name, target, page, place });
     return name;
   }
 

@@ -15,6 +15,7 @@ export const teachRecordScript = (echoKey: string): string => `(report) => {
     secrets: ${pageFunction('secrets')},
     writing: ${pageFunction('writing')}(${pageFunction('textEdit')}),
     byHand: ${pageFunction('byHand')}((element) => prelude().isTextEntry(element)),
+    fieldPlaces: ${pageFunction('fieldPlaces')}(),
     exactKey: ${pageFunction('exactKey', 'teachExactKey')},
     kit: ${pageFunction('echoKit')}(${JSON.stringify(echoKey)}),
   });

@@ -177,6 +177,13 @@ export const surroundings = (before: Visibility) => {
     return words ? before.fingerprint(words) : '?';
   };
 
+  const CELL = 'td,[role=gridcell],[role=cell]';
+  /** The cell of a table in which a field stands, or over which it lies: many a table has one field for all of them. */
+  const cellOf = (field: Element): Element | null => {
+    const { x, y, width, height } = before.boxOf(field);
+    const below = () => Document.prototype.elementsFromPoint.call(document, x + width / 2, y + height / 2);
+    return closest(field, CELL) ?? below().find((other) => matches(other, CELL)) ?? null;
+  };
   const columnOf = (element: Element): string => {
     const cell = closest(element, 'td');
     const table = cell && closest(cell, 'table');
@@ -248,5 +255,5 @@ export const surroundings = (before: Visibility) => {
     return owners;
   };
 
-  return { ...before, questionAt, enterPresses, isPlainLink, columnOf, markOf, placesOf, ownersOf };
+  return { ...before, questionAt, enterPresses, isPlainLink, cellOf, columnOf, markOf, placesOf, ownersOf };
 };
