@@ -267,19 +267,21 @@ describe.skipIf(lacks('certificates'))('recording in a real browser', () => {
     expect(await steps()).toEqual(['click Room 7']);
   });
 
-  test('what goes when it is pressed is one click, also in a busy page', async () => {
+  test('what goes or is covered when it is pressed is one click, also in a busy page', async () => {
     const { view, steps } = await record(`<style>[style] { position: fixed; top: 0; height: 40px }</style><script>
       const hold = () => { for (const end = performance.now() + 300; performance.now() < end;); }</script>
       <div role="option" style="left: 0" onmousedown="this.remove(); hold()">Lisbon</div>
       <button style="left: 200px" onmousedown="this.hidden = true; hold()">Day 14</button>
-      <div role="option" style="left: 400px" onclick="this.remove()">Porto</div>`);
+      <div role="option" style="left: 400px" onclick="this.remove()">Porto</div>
+      <div role="combobox" aria-label="Size" style="left: 600px" onmousedown="list.hidden = false">Small</div>
+      <div id="list" hidden style="height: auto; inset: 0"></div>`);
     const page = await view.debug();
     const clickAt = (x: number) =>
       (['mousePressed', 'mouseReleased'] as const).map((type) =>
         page.send('Input.dispatchMouseEvent', { type, x, y: 20, button: 'left', clickCount: 1 }),
       );
-    await Promise.all([20, 220, 420].flatMap(clickAt));
-    expect(await steps()).toEqual(['click Lisbon', 'click Day 14 sends', 'click Porto']);
+    await Promise.all([20, 220, 420, 620].flatMap(clickAt));
+    expect(await steps()).toEqual(['click Lisbon', 'click Day 14 sends', 'click Porto', 'click Size']);
   });
 
   test('what is dragged, dropped or done by a shortcut is a step, unless nothing comes of it', async () => {
