@@ -249,7 +249,9 @@ export class TeachLog {
         one.page === step.page &&
         sameTarget(one.target, step.target),
     );
-    if (others.length > 0) for (const one of [step, ...others]) one.target!.around = '?';
+    if (others.length > 0)
+      for (const one of [step, ...others])
+        Object.assign(one.target!, { around: '?', exactOrdinal: null, exactTwins: null });
   }
 
   #redactShortRun(): void {

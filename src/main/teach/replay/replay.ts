@@ -4,7 +4,7 @@ import {
   BOT_TEACH_RUN_MAX_MS,
   type TaughtSkillFile,
 } from '@halvek/shared/domain/teach/skill';
-import { isOnTheWay, isTeachSendStep, type TeachStep } from '@halvek/shared/domain/teach/step';
+import { goesByOrder, isOnTheWay, isTeachSendStep, type TeachStep } from '@halvek/shared/domain/teach/step';
 import { WEB_ERROR_CODES as CODES } from '@halvek/shared/domain/web/guards';
 import type { WebElement, WebPageElements } from '@halvek/shared/domain/web/page';
 import { cutText, own } from '@halvek/shared/values';
@@ -349,7 +349,7 @@ export class Replay {
   }
 
   #resolve(step: TeachStep): WebElement | Miss {
-    const how = { allowedSend: isAllowed(step), bound: this.#bound };
+    const how = { allowedSend: isAllowed(step), byOrder: goesByOrder(step), bound: this.#bound };
     return resolveTeachTarget(step.target!, this.#page!.scan, how);
   }
 

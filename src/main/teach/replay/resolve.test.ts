@@ -7,11 +7,12 @@ import { resolveTeachTarget } from './resolve.ts';
 type Named = string | Partial<WebElement & TeachTarget & Place>;
 const fieldsOf = (named: Named) => ({ role: 'button', ...(typeof named === 'string' ? { name: named } : named) });
 
-const resolve = (allowedSend: boolean, target: Named, controls: Named[]) => {
+const resolve = (allowedSend: boolean, target: Named, controls: Named[], byOrder = false) => {
   const elements = controls.map((control, index) => WebElement.parse({ index, ...fieldsOf(control) }));
   const places = controls.map((control, index) => ({ same: index, around: '', ...fieldsOf(control) }));
   const page = { elements, places };
-  const found = resolveTeachTarget(TeachTarget.parse(fieldsOf(target)), page, { allowedSend, bound: ['Ana Costa'] });
+  const how = { allowedSend, byOrder, bound: ['Ana Costa'] };
+  const found = resolveTeachTarget(TeachTarget.parse(fieldsOf(target)), page, how);
   return typeof found === 'string' ? found : found.index;
 };
 const EDIT_A = { name: 'Edit', around: 'a' };
@@ -83,4 +84,12 @@ test.each<[Named, Named[], number | string]>([
   [{ exactTwins: 1 }, ['', ''], 'target-changed'],
 ])('the allowed send %j among %j is %s', (target, controls, found) => {
   expect(resolve(true, target, controls)).toBe(found);
+});
+
+test('of fields that nothing tells apart, the one at the same place is meant while there are as many', () => {
+  const blank = { role: 'textbox', around: '?' } as const;
+  const third = { ...blank, exactOrdinal: 2, exactTwins: 3 };
+  expect(resolve(false, third, ['Save', blank, blank, blank], true)).toBe(3);
+  expect(resolve(false, third, [blank, blank, blank, blank], true)).toBe('ambiguous-target');
+  expect(resolve(false, third, [blank, blank, { ...blank, around: 'a' }], true)).toBe('ambiguous-target');
 });

@@ -128,12 +128,22 @@ const resolveAllowed: typeof resolveTolerant = (target, ofRole, page, bound) => 
   return typeAgrees(target, twin) ? twin : 'target-changed';
 };
 
-/** `bound`: the values that this run was given or has typed. */
+const inOrder = (
+  { exactOrdinal, exactTwins }: TeachTarget,
+  namesakes: WebElement[],
+  { places }: ReplayPage,
+): Resolution => {
+  const meant = namesakes.length === exactTwins ? namesakes[exactOrdinal ?? -1] : undefined;
+  return meant && places[meant.index]!.around === '?' ? meant : 'ambiguous-target';
+};
+
+/** `bound`: the values that this run was given or has typed. `byOrder`: nothing else tells the control from its namesakes. */
 export const resolveTeachTarget = (
   target: TeachTarget,
   page: ReplayPage,
-  { allowedSend, bound }: { allowedSend: boolean; bound: readonly string[] },
+  { allowedSend, byOrder = false, bound }: { allowedSend: boolean; byOrder?: boolean; bound: readonly string[] },
 ): Resolution => {
   const ofRole = page.elements.filter(({ role }) => role === target.role);
+  if (byOrder) return inOrder(target, ofRole.filter(exactTest(target, bound)), page);
   return (allowedSend ? resolveAllowed : resolveTolerant)(target, ofRole, page, bound);
 };

@@ -6,6 +6,8 @@ test.each<[string, Partial<TeachTarget>, Partial<TeachStep>, string[]]>([
   ['a link in a row', {}, {}, ['sameOne']],
   ['the only one of its name', { around: '' }, {}, []],
   ['one that nothing tells from the others', { around: '?' }, {}, ['namesakes']],
+  ['a blank field of a table', { role: 'textbox', around: '?' }, { kind: 'type', edit: 'filled' }, []],
+  ['one of its cells', { around: '?', exactTwins: null }, { kind: 'type', edit: 'filled' }, ['namesakes']],
   ['what is no control to a bot', { role: 'other', exactTwins: null }, {}, ['unlisted']],
   ['what deletes', {}, { destructive: 'delete' }, ['destructive']],
   ['at another site', {}, { offSite: true }, ['offSite']],

@@ -1,5 +1,6 @@
 import {
   asksTeachPermission,
+  goesByOrder,
   isKnownAmongTwins,
   isTeachGenericConfirmTerm,
   isTeachSendStep,
@@ -30,7 +31,7 @@ export const stepHints = (step: TeachStep) => {
       !isFramed(step) && step.edit === 'changed' && 'changed',
       isIrreversible && step.kind !== 'type' && 'destructive',
       isUnlisted(step) && 'unlisted',
-      !isUnlisted(step) && !isFramed(step) && step.target?.around === '?' && 'namesakes',
+      !isUnlisted(step) && !isFramed(step) && step.target?.around === '?' && !goesByOrder(step) && 'namesakes',
       step.kind === 'click' && !isHandedBack && isKnownAmongTwins(step.target) && 'sameOne',
       isTeachSendStep(step) && !isAllowed && !isUnlisted(step) && 'confirm',
     ] as const

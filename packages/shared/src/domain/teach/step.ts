@@ -131,6 +131,13 @@ export const isUnlisted = ({ kind, target }: Pick<TeachStep, 'kind' | 'target'>)
 export const isKnownAmongTwins = (target: TeachTarget | null): boolean =>
   Boolean(target?.around) && target?.around !== '?';
 
+/**
+ * Whether only its order tells a field from others, as in the blank lines of an order: then a person goes by that, too. A skill
+ * does so where nothing that stands there could be lost.
+ */
+export const goesByOrder = ({ kind, edit, target }: Pick<TeachStep, 'kind' | 'edit' | 'target'>): boolean =>
+  kind === 'type' && edit === 'filled' && target?.around === '?' && (target.exactTwins ?? 0) > 1;
+
 /** Whether a bot may do the step once the person permits it. Nothing permits what reads as irreversible. */
 export const asksTeachPermission = (step: Pick<TeachStep, keyof SendClues | 'destructive'>): boolean =>
   !isUnlisted(step) &&
