@@ -17,18 +17,12 @@ export const secrets = (page: Prelude) => {
     return group ? boxesIn(group) : [];
   };
 
-  /** What is typed into a grid, or below the head of a column, is a record's. */
-  const isInTable = (box: Element) => {
-    const cell = page.cellOf(box);
-    return cell !== null && (page.attr(cell, 'role') === 'gridcell' || page.columnOf(cell) !== '');
-  };
-
   /** Bare text names the fields of a record to fill in. Where there is hardly another field, it may say "We sent you this". */
   const captionIn = (box: Element) => (companyOf(box).length > SIGN_IN_MAX ? page.captionOf(box) : '');
 
   /** A few digits are a code only where the page asks for one, or does not say what it asks for. */
   const asksForCode = (box: Element) => {
-    if (!(box instanceof HTMLInputElement) || isInTable(box)) return false;
+    if (!(box instanceof HTMLInputElement) || page.isInTable(box)) return false;
     const named = page.flatten(`${page.nameOf(box)} ${page.labelText(box, page.authoredText)}`).trim();
     const words = named || page.flatten(captionIn(box));
     // Of a year, many a site has written the first half already.
@@ -77,5 +71,5 @@ export const secrets = (page: Prelude) => {
     return 'withheld';
   };
 
-  return { hasSecretShape, verdictOf, isNamedBeside: (box: Element) => captionIn(box) !== '' || isInTable(box) };
+  return { hasSecretShape, verdictOf, isNamedBeside: (box: Element) => captionIn(box) !== '' || page.isInTable(box) };
 };

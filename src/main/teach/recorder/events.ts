@@ -66,7 +66,7 @@ export const RawPageEvent = z.discriminatedUnion('t', [
     takenAt: TeachStep.shape.takenAt,
     again: flag, // this text was reported before, and has been worked on since
     place: count.default(0), // the same number where the person has typed before
-    inCell: flag, // of a table
+    inTable: flag, // one of many cells
     echo,
   }),
   z.object({

@@ -231,7 +231,7 @@ export class TeachLog {
     const step = again ? Object.assign(again, fields) : this.#add({ ...fields, kind: 'type', target });
     if (!step) return;
     this.#typedAt.set(step, event.place);
-    if (isUnnamed || event.inCell) this.#markAlike(step);
+    if (isUnnamed || event.inTable) this.#markAlike(step);
     if (isOfSignIn) this.#ofSignIn.add(step);
     this.#keyedSinceStep = false;
     this.#typedYet = true;

@@ -177,12 +177,13 @@ export const surroundings = (before: Visibility) => {
     return words ? before.fingerprint(words) : '?';
   };
 
-  const CELL = 'td,[role=gridcell],[role=cell]';
+  const [CELL, EDGE] = ['td,[role=gridcell],[role=cell]', 6];
   /** The cell of a table in which a field stands, or over which it lies: many a table has one field for all of them. */
   const cellOf = (field: Element): Element | null => {
     const { x, y, width, height } = before.boxOf(field);
     const below = () => Document.prototype.elementsFromPoint.call(document, x + width / 2, y + height / 2);
-    return closest(field, CELL) ?? below().find((other) => matches(other, CELL)) ?? null;
+    const isAt = (cell: Element) => Math.hypot(before.boxOf(cell).x - x, before.boxOf(cell).y - y) < EDGE; // a dialog's is not
+    return closest(field, CELL) ?? below().find((other) => matches(other, CELL) && isAt(other)) ?? null;
   };
   const columnOf = (element: Element): string => {
     const cell = closest(element, 'td');
@@ -191,6 +192,11 @@ export const surroundings = (before: Visibility) => {
     const head = table.rows[0]?.cells[cell.cellIndex];
     const isHead = head && tag(head) === 'th' && !before.all(head, before.INTERACTIVE).some(before.visible);
     return isHead ? authoredText(head) : '';
+  };
+  /** What is typed into a grid, or below the head of a column, is a record's. */
+  const isInTable = (field: Element): boolean => {
+    const cell = cellOf(field);
+    return cell !== null && (attr(cell, 'role') === 'gridcell' || columnOf(cell) !== '');
   };
   /** The picture on a control, or the class by which the page's styles draw one. */
   const iconOf = (element: Element): string => {
@@ -255,5 +261,5 @@ export const surroundings = (before: Visibility) => {
     return owners;
   };
 
-  return { ...before, questionAt, enterPresses, isPlainLink, cellOf, columnOf, markOf, placesOf, ownersOf };
+  return { ...before, questionAt, enterPresses, isPlainLink, cellOf, columnOf, isInTable, markOf, placesOf, ownersOf };
 };
