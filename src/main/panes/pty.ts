@@ -60,6 +60,9 @@ export class Terminal {
   get rows(): number {
     return this.#pty.rows;
   }
+  get cols(): number {
+    return this.#pty.cols;
+  }
 
   foreground(): Promise<Foreground | null> {
     return foregroundOf(this.pid);

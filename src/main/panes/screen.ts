@@ -104,6 +104,11 @@ export class Screen {
     this.#emulator.resize(cols, rows);
   }
 
+  /** Whether the emulator has read all that was written. */
+  get isRead(): boolean {
+    return this.#unreadLength === 0;
+  }
+
   /** That of its window. */
   get title(): string {
     return this.#title;
@@ -117,6 +122,15 @@ export class Screen {
   /** Where the cursor stands, counted as `rows` is. */
   get cursorRow(): number {
     return this.#emulator.buffer.active.cursorY;
+  }
+  /** What stands before and behind it in its row. */
+  get aroundCursor(): [before: string, behind: string] {
+    const { active } = this.#emulator.buffer;
+    const line = active.getLine(active.baseY + active.cursorY);
+    return [
+      line?.translateToString(false, 0, active.cursorX) ?? '',
+      line?.translateToString(true, active.cursorX) ?? '',
+    ];
   }
   get showsCursor(): boolean {
     return !this.#modes.get(CURSOR)?.endsWith('l');

@@ -17,6 +17,7 @@ import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, onTestFin
 import { fakeLogin, installFakeClis } from '../../../test/peers/fakeCli/install.ts';
 import { isRunning } from '../../../test/support/isRunning.ts';
 import { paneRecord } from '../../../test/support/paneRecord.ts';
+import { stripAnsi } from './detect.ts';
 import { PaneRouter } from './router.ts';
 import { PtyPaneService, type TerminalHooks } from './terminal.ts';
 import { oneEngine } from './testing.ts';
@@ -243,6 +244,35 @@ test.runIf(process.platform === 'linux')(
     await expect.poll(() => statuses().at(-1)).toBe('idle');
   },
 );
+
+test.each([
+  ['behind its end', 'echo "ru"n A', /\$ echo "ru"n A$/],
+  ['in several lines', '\x1b[200~echo "ru"n A\necho "ru"n B\x1b[201~', /\$ echo "ru"n A\r?\n+\r?echo "ru"n B$/],
+])('what stands half typed in a shell, %s, is there again after a sent command', async (_, draft, shown) => {
+  await start({});
+  const end = () => stripAnsi(output());
+  panes.write('pane', "PS1='$ '; bind 'set enable-active-region off'\r");
+  await expect.poll(end).toMatch(/\n\$ $/);
+  panes.write('pane', draft);
+  await expect.poll(end).toMatch(/"ru"n \w$/);
+  for (const word of ['one', 'two']) {
+    expect(await panes.send('pane', `echo "<$((1 + 1))${word}>"`)).toBe('taken');
+    await expect.poll(end).toContain(`<2${word}>`);
+    await expect.poll(end).toMatch(shown);
+  }
+  expect(end()).not.toMatch(/^run/m);
+  panes.write('pane', '\r');
+  await expect.poll(end).toMatch(/^run A/m);
+});
+
+test('a command is kept where the cursor stands within what is half typed', async () => {
+  await start({});
+  panes.write('pane', 'echo "ru"n old\x1b[D\x1b[D');
+  await expect.poll(output).toContain('old');
+  expect(await panes.send('pane', 'echo "ne"w')).toBe('takenBack');
+  panes.write('pane', 'c\r');
+  await expect.poll(output).toContain('run ocld');
+});
 
 describe('questions', () => {
   test('a menu holds back prompts, refuses a wrong number and is answered once', async () => {

@@ -16,8 +16,9 @@ import {
 import { TYPING_MAX_WAIT_MS, TYPING_PAUSE_MS } from '../common/personTypes.ts';
 import type { Terminal } from './pty.ts';
 import { HEARING_TIMINGS, isEffortCommand, Receipts, startsAnew } from './receipts.ts';
-import type { Screen } from './screen.ts';
+import { Screen } from './screen.ts';
 import { ScrollbackBuffer } from './scrollback.ts';
+import { clearLine, hasLine } from './shellLine.ts';
 import { type Stopped, Stopper, STOPPING_TIMINGS } from './stopper.ts';
 import { TerminalQuestions } from './terminalQuestions.ts';
 import { keysFor, takesOwnWords, Typist, TYPING_TIMINGS } from './typist.ts';
@@ -112,6 +113,10 @@ export class TerminalSession implements RunningPane {
   #lastEnterAt = -Infinity;
   /** What he types while a prompt of ours stands in the input line. */
   #heldKeys: string[] | undefined;
+  /** What he had begun to type in a shell: it comes back with the next prompt there, unless he goes on before. */
+  #lineAside: { keys: string; at: number } | undefined;
+  /** That of a shell, only while it is looked at. */
+  #shellScreen: Screen | undefined;
   #whyRefused: string | null = null;
   #watcher: PaneWatcher | undefined;
   #closed = false;
@@ -133,6 +138,7 @@ export class TerminalSession implements RunningPane {
         sink(event);
         const begins = event.type === 'status' && (event.status === 'thinking' || event.status === 'tool_use');
         if (begins && this.#mustRest?.()) void this.interrupt(this.#mustRest);
+        if (event.type === 'status' && event.status === 'idle') this.#bringLineBack();
       },
       timings,
       silentMs: () => this.#typist.silentMs,
@@ -198,6 +204,7 @@ export class TerminalSession implements RunningPane {
     if (this.#closed) return;
     this.#output.append(chunk);
     const changesScreen = this.#options.screen?.write(chunk) ?? true;
+    this.#shellScreen?.write(chunk);
     this.#questions.printed(chunk);
     const isNews = changesScreen || !this.#cli.hasKnownScreen;
     if (isNews) this.#typist.heard();
@@ -283,9 +290,40 @@ export class TerminalSession implements RunningPane {
       if (!isTaken && !program.holdsPrompts) await this.#typist.clearInput();
       return isTaken && !isWithdrawn() ? 'taken' : (refusal() ?? this.#refuse('unheard'));
     };
-    return this.#whileKeysWait(async () =>
-      (await this.#returnedPrompt(prompt)) ? type(true) : this.#typist.besideDraft(() => type(false)),
-    );
+    return this.#whileKeysWait(async () => {
+      if (this.#cli.isPlain) return this.#besideLine(() => type(false));
+      return (await this.#returnedPrompt(prompt)) ? type(true) : this.#typist.besideDraft(() => type(false));
+    });
+  }
+
+  /** A shell would run what the person has begun to type together with what is typed now. */
+  async #besideLine(type: () => Promise<Delivery>): Promise<Delivery> {
+    const output = this.#output.tail(SCREEN_WINDOW);
+    if (this.#lastKeyAt === -Infinity || !(await hasLine(this.#terminal, output))) return type();
+    const { cols, rows } = this.#terminal;
+    const screen = (this.#shellScreen = new Screen({ cols, rows }));
+    screen.write(this.#output.tail(SCREEN_WINDOW));
+    const write = (keys: string) => this.#terminal.write(keys);
+    const line = await clearLine(write, screen, this.#typist, this.#options.timings.AFTER_ECHO);
+    this.#shellScreen = undefined;
+    if (line && !line.isWhole) {
+      write(line.keys);
+      return this.#refuse('draft');
+    }
+    const at = performance.now();
+    const delivery = await type();
+    if (line && delivery === 'taken') this.#lineAside = { keys: line.keys, at };
+    else if (line) write(line.keys);
+    return delivery;
+  }
+
+  #bringLineBack(): void {
+    if (!this.#lineAside || this.#heldKeys) return;
+    const { keys, at } = this.#lineAside;
+    this.#lineAside = undefined;
+    if (this.#lastKeyAt > at) return;
+    this.#terminal.write(keys);
+    this.#lastKeyAt = performance.now();
   }
 
   /** Also until its program has started. */
