@@ -87,8 +87,8 @@ export interface RunningPane {
   /** Types a password, only into a pane that waits for one. It is neither shown nor logged. */
   sendSecret?(secret: string): Promise<boolean>;
   /**
-   * Stops the current turn, and answers once the work has stopped. An agent that does not stop is ended. One that begins
-   * by itself, as when a command in its background ends, is stopped again for as long as `mustRest` says so. Where the
+   * Stops the current turn, and answers once the work has stopped. For as long as `mustRest` says so, an agent that does
+   * not stop is ended, and one that begins by itself, as when a command in its background ends, is stopped again. Where the
    * person has something open or half typed that is in the way, the pane says so, and the agent is stopped later.
    */
   interrupt?(mustRest?: () => boolean): Promise<boolean>;

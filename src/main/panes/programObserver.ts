@@ -539,9 +539,9 @@ export class ProgramObserver {
   }
 
   /** The work that still shows while a turn is being stopped is no news. */
-  async whileStopping(stop: () => Promise<void>): Promise<void> {
+  async whileStopping<T>(stop: () => Promise<T>): Promise<T> {
     this.#isStopping = true;
-    await stop().finally(() => (this.#isStopping = false));
+    return stop().finally(() => (this.#isStopping = false));
   }
 
   /** The program has ended, or is about to. */

@@ -544,7 +544,7 @@ const runAgent = (type: (key: string) => string | undefined, timings: Partial<ty
 /** The key that stops a turn reaches it only after it has done this many other things. */
 const agentAtWork = (deafTo: number, timings: Partial<typeof TIMINGS> = {}) => {
   let keys = 0;
-  const agent = runAgent(() => (++keys > deafTo ? '\x1b]0;✳ Claude Code\x07' : undefined), timings);
+  const agent = runAgent(() => `\x1b]0;${++keys > deafTo ? '✳' : '◑'} Claude Code\x07`, timings);
   agent.session.onData('\x1b]0;◐ Claude Code\x07❯ ');
   return agent;
 };
@@ -625,11 +625,30 @@ test('an agent that must rest is stopped whenever it begins by itself, until it 
   expect(await keysOnceItBegins()).toBe('');
 });
 
-test('an agent that does not stop is ended', async () => {
-  const { session, statuses, screen } = agentAtWork(Infinity, { STOP_MAX_MS: 60 });
+test('an agent that does not stop keeps its turn, and is ended once its mission is aborted', async () => {
+  const { session, statuses, screen, typed } = agentAtWork(Infinity, { STOP_MAX_MS: 60, STOP_PATIENCE_MS: 200 });
   await expect.poll(() => screen.title).toContain('◐');
-  await session.interrupt();
+  expect(await session.send('And with tests')).toBe('takenBack');
+  expect(new Set(typed)).toEqual(new Set(['\x1b']));
+  expect(statuses()).toEqual([]);
+  const sent = session.send('And with tests');
+  await session.interrupt(() => true);
+  expect(await sent).toBe('takenBack');
   expect(statuses()).toEqual(['error']);
+});
+
+test('an agent that stands still for a while gets the key that stops it once, and then the prompt', async () => {
+  const { session, typed, screen } = runAgent(() => undefined, { STOP_MAX_MS: 20 });
+  session.onData('\x1b]0;◐ Claude Code\x07❯ ');
+  await expect.poll(() => screen.title).toContain('◐');
+  const sent = session.send('And with tests');
+  await expect.poll(() => typed).toEqual(['\x1b']);
+  await sleep(100); // five times as long as it is given otherwise
+  expect(typed).toEqual(['\x1b']);
+  session.onData('\x1b]0;✳ Claude Code\x07');
+  await expect.poll(() => typed.join('')).toContain('And with tests');
+  await session.close();
+  await sent;
 });
 
 test('an agent that waits for the reset of its limit is stopped, and not ended for the notice that stays in sight', async () => {

@@ -73,6 +73,7 @@ const REFUSALS = {
   ended: "the agent's program has ended",
   interrupted: 'it was interrupted before the agent had it',
   silent: "the agent's program has started, but shows nothing",
+  works: 'it is at work, and has not stopped for this',
   draft: 'what the user has begun to type there could not be set aside',
   unheard: 'the agent did not take it',
 };
@@ -151,6 +152,7 @@ export class TerminalSession implements RunningPane {
       typist: this.#typist,
       sink,
       timings,
+      mustRest: () => this.#mustRest?.() === true,
       end: () => this.#end(),
     });
     this.#receipts = new Receipts({
@@ -355,9 +357,9 @@ export class TerminalSession implements RunningPane {
     await typist.until(() => !program.isCovered, timings.AFTER_ECHO.atMost);
     if (program.isCovered) program.askToCloseView();
     if (refusal()) return refusal();
-    await this.#stopper.stop(this.#turn);
+    const hasStopped = await this.#stopper.stop(this.#turn);
     await typist.silence(timings.AFTER_STEER);
-    return refusal();
+    return refusal() ?? (hasStopped ? undefined : this.#refuse('works'));
   }
 
   async #untilItListens(refusal: Refusal): Promise<Delivery | undefined> {
