@@ -64,6 +64,34 @@ test('a Claude pane: two questions in one call, an interrupt, prompts beside hal
   await expect.poll(pane).toMatchObject({ status: 'idle', metrics: { outputTokens: 5 * DEFAULT_USAGE.output } });
 });
 
+test('what the person has typed to Claude is theirs again after an interruption, whatever is sent beside it', async () => {
+  const asked: ModelRequest[] = [];
+  const { call, tool } = await leadByHand((request) => {
+    asked.push(request);
+    return request.prompts.at(-1)!.endsWith('Go on') ? { say: 'Very well.' } : new Promise(() => {});
+  });
+  const { paneId } = await tool('pane_create', { adapter: 'claude' });
+  const shown = async () => (await call('pane.scrollback', paneId)).data;
+  const status = async () => (await call('app.snapshot')).panes.find(({ id }: any) => id === paneId).status;
+  const interrupt = async (prompt: string) => {
+    await expect.poll(() => asked.at(-1)?.prompts.at(-1)).toContain(prompt);
+    await expect.poll(status).toBe('thinking');
+    await call('pane.interrupt', paneId);
+  };
+  await expect.poll(shown).toContain('bypass');
+  await call('pane.write', paneId, 'Typed');
+  await expect.poll(shown).toContain('Typed');
+  await call('pane.write', paneId, '\r');
+  await interrupt('Typed');
+  await call('pane.send', paneId, 'Sent');
+  await interrupt('Sent');
+  await call('pane.send', paneId, 'Go on');
+  await expect.poll(status).toBe('idle');
+  expect(asked.at(-1)!.prompts.join()).not.toContain('Typed');
+  await call('pane.write', paneId, '\r'); // a key comes only after the text is back
+  await expect.poll(() => asked.at(-1)!.prompts.at(-1)).toBe('Typed');
+});
+
 test('a Claude pane that has begun to plan asks before it goes on', async () => {
   const steps = [{ call: 'EnterPlanMode' }, { call: 'ExitPlanMode' }, { shell: 'touch built.txt' }];
   const { shop, tool } = await leadByHand(({ results }) => steps[results.length] ?? { say: 'Built.' });

@@ -15,6 +15,7 @@ import {
 } from './programObserver.ts';
 import { TYPING_MAX_WAIT_MS, TYPING_PAUSE_MS } from '../common/personTypes.ts';
 import type { Terminal } from './pty.ts';
+import { wordsOf } from './lastAnswer.ts';
 import { HEARING_TIMINGS, isEffortCommand, Receipts, startsAnew } from './receipts.ts';
 import { Screen } from './screen.ts';
 import { ScrollbackBuffer } from './scrollback.ts';
@@ -83,8 +84,8 @@ type Refusal = () => Delivery | undefined;
 
 /** The last thing that an agent was told, and what became of it. */
 interface Turn {
-  /** It came from here, and not from the keys of the person. */
-  isOurs: boolean;
+  /** What the input line held, where it came from here, and not from the keys of the person. */
+  ours?: string;
   /** Until the CLI writes of an answer. What the person has typed is known once it is written down. */
   unanswered?: { text: string; takenAt: number } | undefined;
   /** By our own Escape. */
@@ -103,7 +104,7 @@ export class TerminalSession implements RunningPane {
   readonly #stopper: Stopper;
   readonly #receipts: Receipts;
   readonly #cli: TerminalTraits;
-  #turn: Turn = { isOurs: false };
+  #turn: Turn = {};
   #sends: Promise<unknown> = Promise.resolve();
   #interrupts = 0;
   /** Whether the agent must not begin by itself. Until it is told something. */
@@ -216,7 +217,7 @@ export class TerminalSession implements RunningPane {
   /** The sink of the watcher. */
   readonly onWatched = (event: WatchedEvent): void => {
     if (event.type === 'heard') {
-      const isTyped = !this.#turn.isOurs && !this.#program.isInterrupted;
+      const isTyped = this.#turn.ours === undefined && !this.#program.isInterrupted;
       if (isTyped) this.#turn.unanswered = { text: event.text, takenAt: performance.now() };
       return this.#receipts.heard(event.text);
     }
@@ -276,15 +277,15 @@ export class TerminalSession implements RunningPane {
       (await this.#endTurnFor(prompt, mayInterrupt, refusal)) ??
       (await this.#untilItListens(refusal));
     if (isHeldBack) return isHeldBack;
-    const type = async (isReturned: boolean): Promise<Delivery> => {
+    const type = async (returned?: string): Promise<Delivery> => {
       const whyNot = await this.#findInputLine(refusal);
       if (whyNot) return whyNot;
-      if (!isReturned && this.#isTextInTheWay) return this.#refuse('draft');
+      if (returned === undefined && this.#isTextInTheWay) return this.#refuse('draft');
       const { stopped, unanswered } = this.#turn;
       const isForgotten = stopped && this.#cli.forgetsStoppedPrompt && !startsAnew(prompt);
       const known = [isForgotten ? unanswered?.text : undefined, background].filter(Boolean).join('\n\n');
-      const wish = { isWithdrawn, mayBegin };
-      const isTaken = await this.#submit(isReturned ? `\n\n${prompt}` : prompt, known, wish);
+      const wish = { isWithdrawn, mayBegin, returned };
+      const isTaken = await this.#submit(returned === undefined ? prompt : `\n\n${prompt}`, known, wish);
       if (isTaken && !isWithdrawn()) {
         this.#whyRefused = null;
         onTaken();
@@ -293,8 +294,9 @@ export class TerminalSession implements RunningPane {
       return isTaken && !isWithdrawn() ? 'taken' : (refusal() ?? this.#refuse('unheard'));
     };
     return this.#whileKeysWait(async () => {
-      if (this.#cli.isPlain) return this.#besideLine(() => type(false));
-      return (await this.#returnedPrompt(prompt)) ? type(true) : this.#typist.besideDraft(() => type(false));
+      if (this.#cli.isPlain) return this.#besideLine(type);
+      const returned = await this.#returnedPrompt(prompt);
+      return returned === undefined ? this.#typist.besideDraft(() => type()) : type(returned);
     });
   }
 
@@ -414,26 +416,32 @@ export class TerminalSession implements RunningPane {
    * Claude puts a prompt whose turn was stopped early back into its input line. When a newer prompt has stopped it, it
    * stays, and they go together: Claude had it. When an interruption has, ours is cleared away, and the person's is theirs.
    */
-  async #returnedPrompt(next: string): Promise<boolean> {
-    const { isOurs, stopped } = this.#turn;
-    if (!stopped || !this.#cli.restoresPrompt || this.#lastKeyAt > stopped.at) return false;
+  async #returnedPrompt(next: string): Promise<string | undefined> {
+    const { ours, stopped } = this.#turn;
+    if (!stopped || !this.#cli.restoresPrompt || this.#lastKeyAt > stopped.at) return undefined;
     const { typed } = this.#typist;
     // The screen may still have shown the prompt when its turn was stopped: no draft is there without a key of the person.
-    if (!typed || (this.#lastKeyAt > -Infinity && typed.text === stopped.draft)) return false;
-    if (!this.#program.isInterrupted && !startsAnew(next)) return true;
-    if (isOurs) await this.#typist.clearInput();
-    return false;
+    if (!typed || (this.#lastKeyAt > -Infinity && typed.text === stopped.draft)) return undefined;
+    if (ours !== undefined) {
+      // The person's own may have come back earlier, and have stood there all the time. Some have no words to know them by.
+      const isFolded = /\[(?:Pasted|Image)\b/.test(typed.text);
+      const isOurs = isFolded ? typed.text !== stopped.draft : wordsOf(ours).startsWith(wordsOf(typed.text));
+      if (!isOurs) return undefined;
+    }
+    if (!this.#program.isInterrupted && !startsAnew(next)) return typed.text;
+    if (ours !== undefined) await this.#typist.clearInput();
+    return undefined;
   }
 
   /** `isText`: it begins like a command, but is none. */
   async #submit(
     prompt: string,
     background: string,
-    wish: { isWithdrawn: () => boolean; mayBegin: () => boolean },
+    wish: { isWithdrawn: () => boolean; mayBegin: () => boolean; returned?: string | undefined },
     isText = this.#cli.hasKnownScreen && !background && seemsToStartAnew(prompt),
   ): Promise<boolean> {
     const [program, typist] = [this.#program, this.#typist];
-    const { isWithdrawn, mayBegin } = wish;
+    const { isWithdrawn, mayBegin, returned = '' } = wish;
     // Gemini CLI would overlook a blank.
     if (isText) this.#terminal.write('\\'); // before the paste: in a long one, Codex would overlook it
     const shellPastes = /[\t\n]/.test(prompt) && this.#shellTakesPaste();
@@ -441,7 +449,7 @@ export class TerminalSession implements RunningPane {
     if (program.question) program.lookForPrompt(); // it has come during the paste
     if (!isSeen || !this.#terminal.running || program.holdsPrompts || isWithdrawn() || !mayBegin()) return false;
     const text = [background, prompt].filter(Boolean).join('\n\n');
-    this.#turn = { isOurs: true, unanswered: { text, takenAt: performance.now() } };
+    this.#turn = { ours: returned + text, unanswered: { text, takenAt: performance.now() } };
     this.#receipts.forget();
     if (!isEffortCommand(prompt)) {
       program.dropQuestion(); // the notice that stood there
@@ -571,7 +579,7 @@ export class TerminalSession implements RunningPane {
       if (isEnter || isAnswer) this.#mustRest = undefined;
       this.#lastKeyAt = isEnter && data.endsWith('\r') ? -Infinity : performance.now();
       if (isEnter) {
-        this.#turn = { isOurs: false };
+        this.#turn = {};
         this.#lastEnterAt = performance.now();
       }
       this.#program.pressed(data, isEnter);
