@@ -42,6 +42,8 @@ interface Session {
 
 /** The rollouts that some watcher follows: two panes in one folder must not follow the same. */
 const claimedFiles = new Set<string>();
+/** Those of panes that are closed. Where the system doesn't tell who writes a file, another pane would take them for its own. */
+const endedFiles = new Set<string>();
 
 /** Finds the file in which Codex records a session, its "rollout", and follows it. */
 export class CodexUsageWatcher implements PaneWatcher {
@@ -95,7 +97,9 @@ export class CodexUsageWatcher implements PaneWatcher {
     const sessions = (await Promise.all(read)).filter((session) => session !== null);
     if (this.#disposed || this.#bound) return;
     // Chosen only now, in one go: other watchers have claimed theirs while the files were read.
-    const free = sessions.filter(({ path }) => !claimedFiles.has(path)).toSorted((a, b) => a.startedAt - b.startedAt);
+    const isFree = (path: string) =>
+      !claimedFiles.has(path) && (this.#options.sessionId !== undefined || !endedFiles.has(path));
+    const free = sessions.filter(({ path }) => isFree(path)).toSorted((a, b) => a.startedAt - b.startedAt);
     const found = free.find(({ startedAt }) => startedAt >= this.#startedAt) ?? free[0];
     if (found) return this.#bind(found, historyBytes);
     const delay = nextLookMs(tries, Boolean(this.#options.sessionId));
@@ -196,6 +200,7 @@ export class CodexUsageWatcher implements PaneWatcher {
     this.#disposed = true;
     clearTimeout(this.#poll);
     this.#release();
+    if (this.#bound) endedFiles.add(this.#bound.path);
   }
 
   async lastAnswer(): Promise<string> {

@@ -37,6 +37,8 @@ interface Head {
 
 /** The session files that some watcher follows: two panes in one folder must not follow the same. */
 const claimedFiles = new Set<string>();
+/** How much of their files was counted for panes that are closed. Another one may still resume such a session. */
+const countedBytes = new Map<string, number>();
 /** Those that look for the sessions of their program. */
 const seekers = new Set<GeminiUsageWatcher>();
 
@@ -99,10 +101,11 @@ export class GeminiUsageWatcher implements PaneWatcher {
       const names = await readdir(chats).catch((): string[] => []);
       for (const name of names) {
         const path = join(chats, name);
-        if (!this.#mayBeOurs(name) || claimedFiles.has(path) || this.#foreign.has(path)) continue;
+        const isTaken = () => claimedFiles.has(path) || countedBytes.has(path);
+        if (!this.#mayBeOurs(name) || isTaken() || this.#foreign.has(path)) continue;
         const head = (await this.#isOld(path)) ? 'old' : await headOf(path);
         if (this.#disposed) return;
-        if (!head || claimedFiles.has(path)) continue; // its first lines are not written yet, or another was faster
+        if (!head || isTaken()) continue; // its first lines are not written yet, or another was faster
         const owner = head === 'old' ? null : this.#ownerOf(head);
         if (head === 'old' || owner === null) this.#foreign.add(path);
         else if (owner !== this) void owner?.look();
@@ -159,7 +162,10 @@ export class GeminiUsageWatcher implements PaneWatcher {
   #follow(path: string, isSubAgent = false): void {
     if (this.#disposed || claimedFiles.has(path)) return;
     claimedFiles.add(path);
-    const follower = new JsonlFollower(path, { record: (line) => this.#consume(line, isSubAgent ? null : path) });
+    const record = (line: JsonObject, isCounted: boolean) => {
+      if (!isCounted) this.#consume(line, isSubAgent ? null : path);
+    };
+    const follower = new JsonlFollower(path, { record }, countedBytes.get(path));
     this.#followers.set(path, follower);
     if (this.#followers.size === 1) this.#options.onBound?.();
     follower.start();
@@ -200,6 +206,7 @@ export class GeminiUsageWatcher implements PaneWatcher {
     for (const [path, follower] of this.#followers) {
       follower.dispose();
       claimedFiles.delete(path);
+      if (!this.#options.sessionId) countedBytes.set(path, follower.bytesRead);
     }
   }
 }

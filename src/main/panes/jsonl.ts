@@ -49,6 +49,11 @@ export class JsonlFollower {
     });
   }
 
+  /** How much of it has been read. */
+  get bytesRead(): number {
+    return this.#offset;
+  }
+
   start(): void {
     const changed = () => void this.#read();
     const poll = () => {

@@ -349,16 +349,21 @@ describe('Codex', () => {
     });
   });
 
-  test('two panes in one folder follow a session each, and free it when they close', async () => {
-    const bound: string[] = [];
-    const options = { onSessionId: (id: string) => void bound.push(id) };
-    const panes = [watch(options), watch(options)];
+  test('panes in one folder follow a session each, which another takes only to resume it when they have closed', async () => {
+    const bound: [id: string, pane: CodexUsageWatcher][] = [];
+    const open = (options: CodexWatchOptions = {}) => {
+      const pane: CodexUsageWatcher = watch({ ...options, onSessionId: (id) => void bound.push([id, pane]) });
+    };
+    const ids = () => bound.map(([id]) => id);
+    for (let panes = 0; panes < 3; panes++) open();
     write(rollout('a'), meta('a'));
     write(rollout('b'), meta('b'));
-    await expect.poll(() => bound.toSorted()).toEqual(['a', 'b']);
-    for (const pane of panes) pane.dispose();
-    watch({ ...options, sessionId: 'a' });
-    await expect.poll(() => bound.at(2)).toBe('a');
+    await expect.poll(() => ids().toSorted()).toEqual(['a', 'b']);
+    for (const [, pane] of bound) pane.dispose();
+    open({ sessionId: 'a' });
+    await expect.poll(() => ids().at(2)).toBe('a');
+    write(rollout('c'), meta('c'));
+    await expect.poll(() => ids().at(3)).toBe('c');
   });
 });
 
@@ -415,6 +420,31 @@ describe('Gemini CLI', () => {
     expect(idle).not.toHaveBeenCalled();
     say('session-x-bbbbbbbb.jsonl', answer('2', 'pro')); // its head was deleted by another program
     await expect.poll(() => idle!.mock.calls.length).toBe(1);
+  });
+
+  test('what a closed pane has spent is not counted for another, also where that resumes its session', async () => {
+    const models: string[] = [];
+    const closed = watch({ screenText: () => 'Fix the page' });
+    const kept = watch({ screenText: () => '', onRequest: ({ model }) => models.push(model) });
+    begin('aaaaaaaa');
+    say('session-x-aaaaaaaa.jsonl', answer('1', 'of the closed pane'));
+    await expect.poll(() => metrics().length).toBe(1);
+    closed.flush();
+    closed.dispose();
+    await kept.look();
+    begin('bbbbbbbb');
+    say('session-x-bbbbbbbb.jsonl', answer('2', 'its own'));
+    await kept.look();
+    await expect.poll(() => models).toContain('its own');
+
+    const head = readFileSync(join(chats(), 'session-x-aaaaaaaa.jsonl'), 'utf8')
+      .split(/(?<=\n)/)
+      .slice(0, 3);
+    write(join(chats(), 'session-y-aaaaaaaa.jsonl'), head.join(''));
+    await kept.look();
+    say('session-x-aaaaaaaa.jsonl', answer('3', 'resumed'));
+    await expect.poll(() => models).toContain('resumed');
+    expect(models).toEqual(['its own', 'resumed']);
   });
 
   test('a known session is followed into its old file, also from a private home', async () => {
