@@ -56,7 +56,7 @@ export class Downloads {
   /** Who has pressed something in the page last, or has sent it where it is. Undefined while nobody has. */
   hand: Writer | undefined;
   /** Without it, the page saves nothing. */
-  mayBegin: ((url: string) => boolean) | undefined;
+  mayBegin: ((url: string, asker: Writer | undefined) => boolean) | undefined;
   /** By frame: whose step has sent it to its next document, and that one's address once it answers. */
   readonly #askers = new Map<string, { hand: Writer | undefined; url?: string }>();
   readonly #running = new Map<string, { cancel: () => Promise<void> }>();
@@ -99,14 +99,15 @@ export class Downloads {
   }
 
   vet(url: string): boolean {
-    const mayBegin = this.mayBegin?.(url) ?? false;
+    const mayBegin = this.mayBegin?.(url, this.askerOf(url)) ?? false;
     if (!mayBegin) this.#forgetAsker(url); // nothing comes of it any more
     return mayBegin;
   }
 
   follow(begun: Protocol.Page.DownloadWillBeginEvent): void {
     // The button of the browser's own PDF viewer asks nobody, and opens a dialog soon after.
-    const mayBegin = this.mayBegin && (this.askerOf(begun.url) === 'person' || this.mayBegin(begun.url));
+    const asker = this.askerOf(begun.url);
+    const mayBegin = this.mayBegin && (asker === 'person' || this.mayBegin(begun.url, asker));
     this.#forgetAsker(begun.url);
     if (!mayBegin) return void this.#browser.send('Browser.cancelDownload', { guid: begun.guid }).catch(ignoreGone);
     const tell = (download: Download) => {

@@ -57,7 +57,17 @@ export class PageRequests {
     this.#sentTo = URL.parse(address)?.href.replace(/#.*/s, '') ?? address;
   }
 
-  watch(allowNavigation: (navigation: Navigation) => boolean): Promise<unknown> {
+  /** A page of this computer may lead to those beside it also in a new window. */
+  openedBy(opener: PageRequests): void {
+    const file = opener.#files.get(opener.#document);
+    if (file) this.#files.set(this.#document, file);
+  }
+
+  /** `first` hands on the first document of a new window, for which the browser asks by a session of its own. */
+  watch(
+    allowNavigation: (navigation: Navigation) => boolean,
+    first?: (decide: (paused: Protocol.Fetch.RequestPausedEvent, by: Session) => void) => void,
+  ): Promise<unknown> {
     const { page, pageId } = this.#parts;
     page.on('Page.frameStartedNavigating', ({ frameId, loaderId, navigationType: type }) => {
       if (frameId !== pageId || /sameDocument$/i.test(type)) return;
@@ -69,7 +79,10 @@ export class PageRequests {
       this.#document = frame.loaderId;
       if (type !== 'BackForwardCacheRestore' && isLocal(frame.url)) this.#files.set(frame.loaderId, frame.url);
     });
-    page.on('Fetch.requestPaused', (paused) => void this.#decide(paused, allowNavigation).catch(ignoreGone));
+    const decide = (paused: Protocol.Fetch.RequestPausedEvent, by: Session) =>
+      void this.#decide(paused, allowNavigation, by).catch(ignoreGone);
+    page.on('Fetch.requestPaused', (paused) => decide(paused, page));
+    first?.(decide);
     return page.send('Fetch.enable', {
       patterns: [
         { resourceType: 'Document' },
@@ -82,11 +95,14 @@ export class PageRequests {
   async #decide(
     paused: Protocol.Fetch.RequestPausedEvent,
     allowNavigation: (navigation: Navigation) => boolean,
+    session: Session,
   ): Promise<unknown> {
-    const { page, pageId, downloads, questions, mayLeave, mayOpenDialogs, failed } = this.#parts;
+    const { pageId, downloads, questions, mayLeave, mayOpenDialogs, failed } = this.#parts;
     const { requestId, request, frameId, resourceType, redirectedRequestId } = paused;
     const { responseErrorReason: reason, responseStatusCode: status } = paused;
-    const goOn = () => page.send('Fetch.continueRequest', { requestId });
+    // The page's own session hears of the response anyway.
+    const andThen = status === undefined && session !== this.#parts.page && { interceptResponse: true };
+    const goOn = () => session.send('Fetch.continueRequest', { requestId, ...andThen });
     const failure = reason && loadFailure(fromView(request.url), reason);
     if (failure) failed(failure);
     if (status !== undefined) downloads.answered(frameId, request.url);
@@ -95,9 +111,9 @@ export class PageRequests {
     const mainFrame = frameId === pageId;
     // The page stays as it was; but a frame without an error page would keep its page loading for ever.
     const errorReason = mainFrame ? 'Aborted' : 'BlockedByClient';
-    const refuse = () => page.send('Fetch.failRequest', { requestId, errorReason });
+    const refuse = () => session.send('Fetch.failRequest', { requestId, errorReason });
     if (leadsToProgram(paused) && !mayOpenDialogs()) return refuse();
-    if (mainFrame && asksToSignIn(paused) && !mayOpenDialogs()) return this.#withoutSignIn(paused);
+    if (mainFrame && asksToSignIn(paused) && !mayOpenDialogs()) return this.#withoutSignIn(paused, session);
     if (reason || status !== undefined) return goOn();
     if (request.url === LEAVES) return refuse();
     // A frame can name the address that we went back to, which the page itself may have put into the history.
@@ -114,7 +130,7 @@ export class PageRequests {
     const isAsked = by === 'app' && isDocument;
     if (!isAsked && asker === undefined) return refuse();
     const type = isDocument && !mainFrame ? 'Frame' : resourceType;
-    return this.#giveFile(requestId, request.url, type, isAsked ? undefined : asker);
+    return this.#giveFile(session, requestId, request.url, type, isAsked ? undefined : asker);
   }
 
   /** Whether the page has to be loaded anew now that it may ask the person to sign in. True once for each such page. */
@@ -125,24 +141,28 @@ export class PageRequests {
   }
 
   /** Shows what the server says to whoever has not signed in: its order to ask for that is left out. */
-  async #withoutSignIn(paused: Protocol.Fetch.RequestPausedEvent): Promise<void> {
+  async #withoutSignIn(paused: Protocol.Fetch.RequestPausedEvent, session: Session): Promise<void> {
     const { requestId, responseHeaders = [] } = paused;
-    const { page } = this.#parts;
     this.#unasked = this.#next;
-    const { body } = await page.send('Fetch.getResponseBody', { requestId });
+    const { body } = await session.send('Fetch.getResponseBody', { requestId });
     const kept = responseHeaders.filter(({ name }) => !/^(www-authenticate|content-(encoding|length))$/i.test(name));
-    await page.send('Fetch.fulfillRequest', { requestId, responseCode: 401, responseHeaders: kept, body });
+    await session.send('Fetch.fulfillRequest', { requestId, responseCode: 401, responseHeaders: kept, body });
   }
 
-  async #giveFile(requestId: string, url: string, resourceType: string, asker: string | undefined): Promise<void> {
+  async #giveFile(
+    session: Session,
+    requestId: string,
+    url: string,
+    resourceType: string,
+    asker: string | undefined,
+  ): Promise<void> {
     const file = await readLocal(url, resourceType, asker).catch(() => {});
-    const { page } = this.#parts;
     if (file && file.place !== url) {
       const responseHeaders = [{ name: 'Location', value: file.place }];
-      await page.send('Fetch.fulfillRequest', { requestId, responseCode: 302, responseHeaders });
+      await session.send('Fetch.fulfillRequest', { requestId, responseCode: 302, responseHeaders });
       return;
     }
-    await page.send('Fetch.fulfillRequest', {
+    await session.send('Fetch.fulfillRequest', {
       requestId,
       responseCode: file ? 200 : 404,
       responseHeaders: [{ name: 'Content-Type', value: file?.contentType ?? 'text/plain' }],

@@ -27,7 +27,10 @@ export class PageDownloads {
   readonly #files = new Map<string, string>();
   readonly #changed: () => void;
   readonly #notify: ((text: string) => void) | undefined;
-  #view: View | undefined;
+  /** The page that is led elsewhere now. */
+  page: View | undefined;
+  /** By download. */
+  readonly #pages = new Map<string, View>();
   /** So many more may come of the person's last step. */
   #left = 0;
 
@@ -37,8 +40,7 @@ export class PageDownloads {
     this.#notify = notify;
   }
 
-  readonly mayBegin = (url: string): boolean => {
-    const asker = this.#view?.downloads.askerOf(url);
+  readonly mayBegin = (url: string, asker: Writer | undefined): boolean => {
     if (asker === 'person' && this.#left-- > 0) return true;
     this.agentWants ||= asker === 'agent';
     this.#show({ id: 'refused', name: nameIn(url), state: 'refused', received: 0, total: 0, folder: '', opens: false });
@@ -47,20 +49,21 @@ export class PageDownloads {
 
   /** The page goes to an address that one of the two has chosen. */
   sentBy(hand: Writer): void {
-    if (this.#view) this.#view.downloads.hand = hand;
+    if (this.page) this.page.downloads.hand = hand;
     this.#left = Math.max(this.#left, MOST_PER_ADDRESS);
   }
 
   /** The agent hears that its address is a file. The browser may ask about that before or after. */
   agentKnows(): void {
     this.agentWants = false;
-    this.#view?.downloads.forgetHand();
+    this.page?.downloads.forgetHand();
   }
 
   follow(view: View): void {
-    this.#view = view;
+    this.page ??= view;
     for (const event of ['clicked', 'typed'] as const) view.on(event, () => (this.#left = MOST_PER_PRESS));
     view.on('download', ({ file, ...download }: Download) => {
+      this.#pages.set(download.id, view);
       if (file) this.#files.set(download.id, file);
       const saved = file ? { name: path.basename(file), folder: path.dirname(file), opens: isDocumentFile(file) } : {};
       this.#show({ ...download, folder: '', opens: false, ...saved });
@@ -74,7 +77,7 @@ export class PageDownloads {
     const download = this.list.find((one) => one.id === id);
     const file = this.#files.get(id);
     if (!download) return;
-    if (action === 'cancel') return this.#view?.downloads.cancel(id).catch(ignoreGone); // it has just ended
+    if (action === 'cancel') return this.#pages.get(id)?.downloads.cancel(id).catch(ignoreGone); // it has just ended
     if (action === 'dismiss') {
       this.list = this.list.filter((one) => one !== download);
       return this.#changed();

@@ -25,6 +25,8 @@ const MAX_LOG = 200_000;
 const ACTIVATION_MS = 500;
 /** What a page asks so soon after a step of the person's comes of that. */
 const STEP_COUNTS_MS = 5000;
+/** A page can open others without end. */
+const MOST_WINDOWS = 10;
 /** What is no larger than this is not seen. */
 const MIN_SIZE = 10;
 
@@ -87,8 +89,8 @@ export class BrowserPane {
   #agentSteps = 0;
   /** Steps that do not give up even what the agent itself has typed. */
   #carefulSteps = 0;
-  /** Who has last changed something in this document; the person's text stays theirs. */
-  #writer: Writer | undefined;
+  /** Who has last changed something in a page's document; the person's text stays theirs. */
+  readonly #writers = new WeakMap<View, Writer>();
   /** When the person has last pressed a key in the page. */
   #lastKeyAt = -Infinity;
   /** When they have last clicked there too, or have sent it elsewhere. */
@@ -108,7 +110,12 @@ export class BrowserPane {
   readonly downloads: PageDownloads;
   readonly input = new PaneInput(this);
   readonly #options: PaneOptions;
+  /** The page in view. */
   #view: View | undefined;
+  /** Those behind it, which have opened it as a window: the last is next. */
+  #openers: View[] = [];
+  /** Windows in which nothing is to be seen yet. */
+  readonly #empty = new Set<View>();
   #pid: number | undefined;
   /** The page may run in another process than the one that is known. */
   #pidIsOld = true;
@@ -133,7 +140,18 @@ export class BrowserPane {
     return this.hasPage ? this.#view!.url : this.url;
   }
   get question(): PageQuestion | null {
-    return this.hasPage ? this.#view!.question : null;
+    return this.#asking?.question ?? null;
+  }
+  /** A page behind the one in view can ask, too, and keep that from going on. */
+  get #asking(): View | undefined {
+    return this.#pages.find(({ question }) => question);
+  }
+  /** The one in view first. */
+  get #pages(): View[] {
+    return this.hasPage ? [this.#view!, ...this.#openers.toReversed()] : [];
+  }
+  get #writer(): Writer | undefined {
+    return this.#view && this.#writers.get(this.#view);
   }
 
   /** What the UI shows around the page. */
@@ -142,7 +160,7 @@ export class BrowserPane {
       paneId: this.id,
       url: this.url,
       title: this.title,
-      canGoBack: this.#view?.canGoBack ?? false,
+      canGoBack: this.#openers.length > 0 || (this.#view?.canGoBack ?? false),
       canGoForward: this.#view?.canGoForward ?? false,
       question: this.question,
       downloads: [...this.downloads.list],
@@ -182,18 +200,67 @@ export class BrowserPane {
       webOnly: this.webAccountId !== null,
       allowNavigation: (navigation) => this.#allows(navigation),
       mayDownload: this.downloads.mayBegin,
+      opened: (opened) => this.#addWindow(opened),
     });
     if (this.closed || this.hasPage) return view.close(); // the window's load has it opened a second time
-    this.#view = view;
+    this.#view = this.downloads.page = view;
     this.#listen(view);
     this.downloads.follow(view);
     await this.#place();
     await view.load(this.url).catch(() => {}); // the log has it
   }
 
+  /** The page has opened a window. That takes its place as soon as there is something to see. */
+  #addWindow(view: View): boolean {
+    if (this.closed || this.#openers.length + this.#empty.size >= MOST_WINDOWS) return false;
+    this.#empty.add(view);
+    this.#listen(view);
+    this.downloads.follow(view);
+    view.once('filled', () => {
+      this.#empty.delete(view);
+      if (this.#view) this.#openers.push(this.#view);
+      void this.#show(view);
+    });
+    return true;
+  }
+
+  async #show(view: View): Promise<void> {
+    const before = this.#view;
+    const isPersons = this.#isPersons();
+    this.#view = this.downloads.page = view;
+    this.#documents += 1;
+    this.#pidIsOld = true;
+    const hadKeyboard = before?.closed ? isPersons : await before?.hasFocus().catch(ignoreGone);
+    await this.#place().catch(ignoreGone);
+    if (hadKeyboard) await view.focus().catch(ignoreGone);
+    if (before && this.#openers.includes(before)) await before.place(this.bounds, false).catch(ignoreGone);
+    if (view !== this.#view) return;
+    this.url = view.url;
+    this.title = view.title;
+    void this.comments.sync();
+    this.#options.changed();
+  }
+
+  /** The page before it is back. */
+  #removeWindow(view: View): void {
+    if (this.#empty.delete(view)) this.setStatus('idle');
+    this.#openers = this.#openers.filter((one) => one !== view);
+    const opener = view === this.#view && !this.closed && this.#openers.pop();
+    if (opener) void this.#show(opener);
+  }
+
+  /** The page in view has been led elsewhere: what is behind it is no way back any more, unless text would be lost there. */
+  async #dropOpeners(): Promise<void> {
+    await this.#view?.keep();
+    const close = async (view: View) => !(this.#openers.includes(view) && (await view.holdsUnsaved())) && view.close();
+    await Promise.all([...this.#empty, ...this.#openers].map(close));
+  }
+
   async close(): Promise<void> {
     this.closed = true;
-    await (this.ownWindow?.window ?? this.#view)?.close();
+    if (this.ownWindow) return this.ownWindow.window.close();
+    const views = [...this.#empty, ...this.#openers, ...(this.#view ? [this.#view] : [])];
+    await Promise.all(views.map((view) => view.close()));
   }
 
   place(bounds: Rect, visible: boolean): void {
@@ -211,6 +278,7 @@ export class BrowserPane {
 
   async #place(): Promise<void> {
     if (this.hasPage) await this.#view!.place(this.bounds, this.visible);
+    if (!this.visible) await Promise.all(Array.from(this.#empty, (view) => view.place(this.bounds, false)));
   }
 
   /** Brings the window of an account's pane to the person who has asked for it, with the keyboard in its page. */
@@ -241,6 +309,7 @@ export class BrowserPane {
       this.#noteSent(by);
       const loading = this.page().load(url);
       await (by === 'agent' && !this.webAccountId ? this.#inTime(loading) : loading);
+      if (this.#openers.length + this.#empty.size > 0) await this.#dropOpeners().catch(ignoreGone);
       return { ok: true, url };
     } catch (error) {
       if (load !== this.#loads) return { ok: true, url: this.url }; // sent elsewhere meanwhile: it has not failed
@@ -286,14 +355,14 @@ export class BrowserPane {
   }
 
   /** The browser asks no page whether to leave it that had no click and no key, and an agent's text comes without. */
-  async #letObject(): Promise<void> {
-    if (this.#writer) await Promise.race([this.page().run('0'), wait(ACTIVATION_MS, undefined, { ref: false })]);
+  async #letObject(view = this.page()): Promise<void> {
+    if (this.#writers.has(view)) await Promise.race([view.run('0'), wait(ACTIVATION_MS, undefined, { ref: false })]);
   }
 
   async answer(questionId: number, accept: boolean, text?: string): Promise<void> {
     this.#lastStepAt = performance.now(); // the page may ask on
     if (this.question?.id === questionId && this.question.kind === 'leave') this.#hasStayed = !accept;
-    await this.page().answer(questionId, accept, text);
+    await this.#asking?.answer(questionId, accept, text);
   }
 
   /** For the person who closes its window: they are asked when text is not saved. */
@@ -302,7 +371,8 @@ export class BrowserPane {
     if (this.#isLeaving) return false; // they are asked already
     this.#isLeaving = true;
     try {
-      return await this.page().leave();
+      for (const page of this.#pages) if (!(await page.leave())) return false;
+      return true;
     } finally {
       this.#isLeaving = false;
     }
@@ -311,9 +381,13 @@ export class BrowserPane {
   /** Whose text would be lost with the pane, as it is not saved. Comments are text of the person's until they are sent. */
   async unsavedTextOf(): Promise<Writer | undefined> {
     if (this.comments.pins.length > 0) return 'person';
-    if (!this.hasPage) return undefined;
-    await this.#letObject();
-    return (await this.page().holdsUnsaved()) ? (this.#writer ?? 'person') : undefined;
+    const writers = await Promise.all(
+      this.#pages.map(async (page) => {
+        await this.#letObject(page);
+        return (await page.holdsUnsaved()) ? (this.#writers.get(page) ?? 'person') : undefined;
+      }),
+    );
+    return writers.includes('person') ? 'person' : writers.find(Boolean);
   }
 
   /** Whether the person would lose what they have typed there. */
@@ -339,7 +413,11 @@ export class BrowserPane {
     const page = this.page();
     this.#noteSent('person'); // no agent has these buttons
     if (action === 'reload') await page.reload();
-    else if (!(await page[action]())) return false;
+    else if (!(await page[action]())) {
+      if (action === 'forward' || this.#openers.length === 0) return false;
+      if (!(await page.leave())) return true; // as the person has chosen
+      await page.close();
+    }
     this.appendLog(`→ ${action}`);
     return true;
   }
@@ -408,13 +486,13 @@ export class BrowserPane {
 
   #decline(question: PageQuestion): void {
     if (question.kind === 'leave') {
-      this.#view?.answer(question.id, this.#mayLeave()).catch(ignoreGone);
+      this.#asking?.answer(question.id, this.#mayLeave()).catch(ignoreGone);
       return;
     }
     const text = question.kind === 'resend' ? say('sendsAgain') : cutText(question.text, 500);
     this.#declined = [...this.#declined, { kind: question.kind, text }].slice(-MAX_ACTION_HISTORY);
     this.appendLog(say('unanswered', { text }));
-    this.#view?.answer(question.id, false).catch(ignoreGone);
+    this.#asking?.answer(question.id, false).catch(ignoreGone);
   }
 
   appendLog(line: string): void {
@@ -424,7 +502,8 @@ export class BrowserPane {
   }
 
   recordAction(kind: string, detail = ''): void {
-    if (['click', 'type', 'press'].includes(kind)) this.#writer ??= 'agent';
+    if (['click', 'type', 'press'].includes(kind) && this.#view && !this.#writer)
+      this.#writers.set(this.#view, 'agent');
     this.actions = [...this.actions, `${kind} ${detail}`.trim()].slice(-MAX_ACTION_HISTORY);
   }
 
@@ -441,9 +520,13 @@ export class BrowserPane {
 
   #listen(view: View): void {
     const { changed, used } = this.#options;
-    view.on('loading', () => this.setStatus('thinking'));
-    view.on('idle', () => this.setStatus('idle'));
+    const isBehind = () => this.#openers.includes(view);
+    const isInView = () => view === this.#view;
+    view.on('loading', () => isBehind() || this.setStatus('thinking'));
+    view.on('idle', () => isBehind() || this.setStatus('idle'));
+    view.on('closed', () => this.#removeWindow(view));
     view.on('loaded', () => {
+      if (!isInView()) return;
       void this.comments.sync();
       this.title = view.title;
       this.appendLog(`✓ ${this.title || say('untitled')} — ${this.url}`);
@@ -451,6 +534,8 @@ export class BrowserPane {
     });
     view.on('failed', ({ url, reason, code }) => this.appendLog(say('loadFailed', { reason, code, url })));
     view.on('navigated', (url, sameDocument) => {
+      if (!sameDocument) this.#writers.delete(view);
+      if (!isInView()) return;
       this.url = url;
       if (sameDocument) {
         void this.comments.sync();
@@ -458,17 +543,16 @@ export class BrowserPane {
       } else {
         this.#documents += 1;
         this.#pidIsOld = true;
-        this.#writer = undefined;
       }
       changed();
     });
     view.on('titled', (title) => {
+      if (!isInView()) return;
       this.title = title;
       changed();
     });
     view.on('written', (by) => {
-      if (by === 'person') this.#writer = by;
-      else this.#writer ??= by;
+      if (by === 'person' || !this.#writers.has(view)) this.#writers.set(view, by);
       used();
     });
     view.on('typed', (isEnter) => {
@@ -493,12 +577,7 @@ export class BrowserPane {
       // A taskbar closes minimised windows too.
       if (this.question && this.#isLeaving) this.ownWindow?.window.raise().catch(ignoreGone);
     });
-    view.on('console', (text) => this.comments.receive(text));
-    view.on('newWindow', (url) => {
-      if (!mayPageOpen(url) || url.startsWith('about:')) return; // an empty window must not take the page's place
-      // The page goes there by itself: so it gets no further than by its own links, and not as if it had been clicked.
-      view.run(`location.assign(${JSON.stringify(url)})`, 'app').catch(() => {}); // it has gone
-    });
+    view.on('console', (text) => isInView() && this.comments.receive(text));
     view.on('crashed', () => {
       this.appendLog(say('crashed'));
       this.setStatus('idle');

@@ -65,16 +65,30 @@ const pages: Record<string, string> = {
     <p ${at(0, 100)} onpointerenter="save()">Point here</p><p style="height: 3000px"><script>
     const save = () => document.querySelector('a').click();
     onscroll = () => save()</script>`,
+  '/windows': `<title>Shop</title><input value="Kept" ${at(300, 0)}>
+    <form action="/order" method="post" target="_blank"><button name="item" value="Chair" ${at(0, 0)}>Order</button></form>
+    <a href="/ticket" target="_blank" ${at(0, 100)}>Ticket</a>
+    <button onclick="const paper = window.open(''); paper.document.write(invoice); paper.document.close()" ${at(0, 200)}>Print</button>
+    <button onclick="const later = window.open('about:blank'); setTimeout(() => (later.location = '/ticket'), 300)" ${at(0, 300)}>Get</button>
+    <button onclick="window.open('about:blank'); window.open('mailto:ann@a.test')" ${at(0, 400)}>Nothing</button>
+    <button onclick="window.open('/sign-in')" ${at(0, 500)}>Connect</button>
+    <script>const invoice = '<title>Invoice</title>Number 17'; onmessage = ({ data }) => (document.title = data)</script>`,
+  '/sign-in': `<title>Sign in</title>
+    <button onclick="opener.postMessage('Connected', '*'); window.close()" ${at(0, 0)}>Allow</button>`,
   '/colours': `<title>Colours</title><input ${at(0, 0)}><button ${at(0, 100)}>Go</button>
     <select ${at(0, 200)}><option>Red</option><option>Dark green</option><option>Dark blue</option></select>
     <input readonly ${at(0, 300)}><input type="date" ${at(0, 400)}>`,
 };
 /** Files that the site takes its time to make. */
 const prepared: ServerResponse[] = [];
+/** What a page has asked for by a window of its own. */
+const windowRequests: string[] = [];
 /** Where forms were sent. */
 const orders: string[] = [];
 const site = createServer((request, response) => {
   if (request.method === 'POST') orders.push(request.url!);
+  if (request.url === '/ticket') windowRequests.push('GET ticket');
+  if (request.url === '/order') request.on('data', (body) => windowRequests.push(`${request.method} ${body}`));
   if (request.url === '/lost') return void request.socket.end('no answer');
   if (request.url === '/slow') return void prepared.push(response);
   if (request.url === '/export') {
@@ -359,6 +373,32 @@ test('a page waits for the person, but never an agent for the page', async () =>
   await expect.poll(question).toMatchObject({ kind: 'alert', text: 'Welcome!' });
   expect(await pane.load(`${address}/cart`)).toMatchObject({ ok: true });
   expect(question()).toBeNull();
+});
+
+test('a window that a page opens takes its place, with what it was sent, and leads back', async () => {
+  const pane = await open('/windows');
+  onTestFinished(() => router.close(pane.id));
+  const press = (y: number) => clickAsPerson(pane.page(), 50, y + 20);
+  const seen = () => pane.title;
+  for (const [y, title, requests] of [
+    [0, 'Other', ['POST item=Chair']],
+    [100, 'Other', ['GET ticket']],
+    [200, 'Invoice', []],
+    [300, 'Other', ['GET ticket']],
+  ] as const) {
+    await press(y);
+    await expect.poll(seen).toBe(title);
+    expect(windowRequests.splice(0)).toEqual(requests);
+    expect(pane.state.canGoBack).toBe(true);
+    await pane.move('back');
+    await expect.poll(seen).toBe('Shop');
+  }
+  await press(400);
+  await press(500);
+  await expect.poll(seen).toBe('Sign in');
+  await press(0);
+  await expect.poll(seen).toBe('Connected');
+  expect(pane.state.canGoBack).toBe(true); // to the page before it
 });
 
 test('the person comments on an element, and the page notices nothing', async () => {

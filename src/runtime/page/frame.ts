@@ -1,7 +1,12 @@
 import type { PageCalls } from './contract.ts';
 
+/** A window that a page asks for: shown in an element of ours, or nowhere. */
+interface OfferedWindow {
+  attach(frame: Element): void;
+}
+
 /** Adds a `<controlledframe>`, which the types of the browser do not know. */
-export const addFrame: PageCalls['addFrame'] = (attributes) => {
+export const addFrame: PageCalls['addFrame'] = function addFrame(attributes) {
   const element: HTMLElement & { dialog?: object } = document.createElement('controlledframe');
   let lender: Element | null = null;
   let lastKeyAt = -Infinity;
@@ -14,6 +19,8 @@ export const addFrame: PageCalls['addFrame'] = (attributes) => {
   const FOCUS_EVENTS = ['blur', 'focusout', 'focus', 'focusin'];
   const downloads: { url: string; allow(): void; deny(): void }[] = [];
   let wake: (() => void) | undefined;
+  const windows: OfferedWindow[] = [];
+  let wakeForWindow: (() => void) | undefined;
   const returnKeyboard = () => {
     element.inert = Reflect.get(element, 'isHidden');
     if (!lender) return; // the person is here
@@ -30,6 +37,7 @@ export const addFrame: PageCalls['addFrame'] = (attributes) => {
     lender = null;
   };
   Object.assign(element, attributes, {
+    hasFocus: () => document.activeElement === element,
     sinceKeyElsewhere: () => (document.activeElement === element ? undefined : performance.now() - lastKeyAt),
     takeKeyboard(pause: number) {
       const before = document.activeElement;
@@ -52,11 +60,24 @@ export const addFrame: PageCalls['addFrame'] = (attributes) => {
     decideDownload(isAllowed: boolean) {
       downloads.shift()![isAllowed ? 'allow' : 'deny']();
     },
+    async nextWindow() {
+      const { promise, resolve } = Promise.withResolvers<void>();
+      wakeForWindow = resolve;
+      if (windows.length === 0) await promise;
+      const offered = windows.shift();
+      if (!offered) return null;
+      const frame = addFrame({ partition: Reflect.get(element, 'partition') }) as HTMLElement;
+      frame.style.cssText = `${element.style.cssText} opacity: 0.001; pointer-events: none;`;
+      frame.addEventListener('close', () => Reflect.get(frame, 'isKept') || frame.remove());
+      offered.attach(frame);
+      return frame;
+    },
     remove() {
       returnKeyboard();
       removeEventListener('keydown', noteKey, { capture: true });
       HTMLElement.prototype.remove.call(element);
       wake?.();
+      wakeForWindow?.();
     },
   });
   element.style.cssText = 'position: fixed; opacity: 0';
@@ -72,6 +93,13 @@ export const addFrame: PageCalls['addFrame'] = (attributes) => {
     event.preventDefault(); // the answer comes later
     downloads.push(Reflect.get(event, 'request'));
     wake();
+  });
+  element.addEventListener('newwindow', (event) => {
+    const mayOpen = /^(?:https?|about|blob):/.test(Reflect.get(event, 'targetUrl'));
+    if (!mayOpen || !wakeForWindow) return; // the browser drops what nobody takes
+    event.preventDefault();
+    windows.push(Reflect.get(event, 'window'));
+    wakeForWindow();
   });
   element.addEventListener('loadabort', (event) => event.preventDefault()); // else the whole address goes to our log
   document.body.append(element);
