@@ -9,6 +9,8 @@ interface OfferedWindow {
 export const addFrame: PageCalls['addFrame'] = function addFrame(attributes) {
   const element: HTMLElement & { dialog?: object } = document.createElement('controlledframe');
   let lender: Element | null = null;
+  /** For 5 s after a click or key, the browser lets a page fill the screen. */
+  let oursCountUntil = 0;
   let lastKeyAt = -Infinity;
   const noteKey = () => void (lastKeyAt = performance.now());
   addEventListener('keydown', noteKey, { capture: true });
@@ -22,6 +24,7 @@ export const addFrame: PageCalls['addFrame'] = function addFrame(attributes) {
   const windows: OfferedWindow[] = [];
   let wakeForWindow: (() => void) | undefined;
   const returnKeyboard = () => {
+    oursCountUntil = performance.now() + 5000;
     element.inert = Reflect.get(element, 'isHidden');
     if (!lender) return; // the person is here
     const isElsewhere = document.activeElement !== element; // they have clicked there meanwhile
@@ -42,6 +45,7 @@ export const addFrame: PageCalls['addFrame'] = function addFrame(attributes) {
     takeKeyboard(pause: number) {
       const before = document.activeElement;
       if (before !== element && performance.now() - lastKeyAt < pause) return undefined;
+      oursCountUntil = Infinity;
       element.inert = false; // a hidden page takes keys too
       if (before !== element) {
         lender = before ?? document.body;
@@ -72,6 +76,7 @@ export const addFrame: PageCalls['addFrame'] = function addFrame(attributes) {
       offered.attach(frame);
       return frame;
     },
+    leaveScreen: () => document.fullscreenElement === element && document.exitFullscreen(),
     remove() {
       returnKeyboard();
       removeEventListener('keydown', noteKey, { capture: true });
@@ -89,6 +94,8 @@ export const addFrame: PageCalls['addFrame'] = function addFrame(attributes) {
     const permission = Reflect.get(event, 'permission');
     // Asked only after a click. Without one, writing counts as reading, which no page may.
     if (permission === 'clipboardSanitizedWrite') Reflect.get(event, 'request').allow();
+    const mayFill = Reflect.get(element, 'mayFillScreen') && performance.now() > oursCountUntil;
+    if (permission === 'fullscreen' && mayFill) Reflect.get(event, 'request').allow();
     if (permission !== 'download' || !wake) return; // the browser refuses what nobody allows
     event.preventDefault(); // the answer comes later
     downloads.push(Reflect.get(event, 'request'));
