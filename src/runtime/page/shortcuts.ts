@@ -1,5 +1,8 @@
 import type { PageCalls } from './contract.ts';
 
+/** In the pages of views, a function that the browser gives to this world alone. */
+declare const steer: ((way: 'back' | 'forward' | 'reload') => void) | undefined;
+
 /** Runs in every document. Keys and clicks that the page leaves alone would open tabs and menus, print or close. */
 export const keepShortcuts: PageCalls['keepShortcuts'] = () => {
   const mac = navigator.userAgent.includes('Mac');
@@ -15,6 +18,16 @@ export const keepShortcuts: PageCalls['keepShortcuts'] = () => {
     }
     if (altKey && !ctrlKey && !mac) return /^([A-Z]|Alt|Arrow(Left|Right)|Home)$/.test(name);
     return /^F(1|3|5|6|7|12)$/.test(name) || name === (shiftKey ? 'Escape' : 'F10');
+  };
+
+  /** These mean the page, as in a browser, when it has no use for them. */
+  const wayOf = ({ key, altKey, ctrlKey, metaKey, shiftKey }: KeyboardEvent) => {
+    if (key === 'F5' || ((mac ? metaKey : ctrlKey) && !shiftKey && key.toLowerCase() === 'r')) return 'reload';
+    const isWay = mac ? metaKey && /^[[\]]$/.test(key) : altKey && /^Arrow(Left|Right)$/.test(key);
+    return isWay ? (/^(\[|ArrowLeft)$/.test(key) ? 'back' : 'forward') : undefined;
+  };
+  const lead = (event: Event, way: 'back' | 'forward' | 'reload' | undefined) => {
+    if (way && event.isTrusted && !event.defaultPrevented && typeof steer === 'function') steer(way);
   };
 
   const isField = (element: Element | null) =>
@@ -41,7 +54,13 @@ export const keepShortcuts: PageCalls['keepShortcuts'] = () => {
     };
     addEventListener(type, moveBehind, { capture: true });
   };
-  refuseLast('keydown', isBrowsers);
+  refuseLast('keydown', (event) => {
+    lead(event, wayOf(event));
+    return isBrowsers(event);
+  });
+  addEventListener('mouseup', (event) =>
+    lead(event, event.button === 3 ? 'back' : event.button === 4 ? 'forward' : undefined),
+  );
   refuseLast('contextmenu', (event) => !hasUseForMenu(event));
   addEventListener('wheel', (event) => event.ctrlKey && event.preventDefault(), { capture: true, passive: false });
 };
