@@ -21,6 +21,7 @@ test('panes that cannot come back leave, and their mission keeps what they spent
       aPane({ id: 'worker', missionId: 'm1', metrics: spent(0.5) }),
       aPane({ id: 'assistant', engine: 'halvek' }),
       aPane({ id: 'closed', closedAt: 5 }),
+      aPane({ id: 'account', adapter: 'browser', engine: 'browser', webAccountId: 'a1', byPerson: true }),
       aPane({ id: 'old page', adapter: 'browser', engine: 'browser', missionId: 'over' }),
       aPane({ id: 'page', adapter: 'browser', engine: 'browser', missionId: 'm1' }),
       aPane({ id: 'own page', adapter: 'browser', engine: 'browser', missionId: 'over', byPerson: true }),

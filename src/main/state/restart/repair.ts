@@ -46,11 +46,15 @@ export const repairAfterRestart = (snapshot: AppSnapshot, resumes: (pane: Pane) 
   return repaired;
 };
 
-/** The echoes of the maestros and of the assistant are made anew with them. */
+/**
+ * The echoes of the maestros and of the assistant are made anew with them. The window of a web account would come back
+ * empty, over the person's work: whoever needs it opens another.
+ */
 const survivesRestart = (pane: Pane, endedMissions: ReadonlySet<string>) =>
   pane.engine !== 'maestro' &&
   pane.engine !== 'halvek' &&
   pane.closedAt === null &&
+  !pane.webAccountId &&
   !(pane.adapter === 'browser' && !isPersonsOwn(pane) && endedMissions.has(pane.missionId!));
 
 /** Positions shrink when panes close, so the labels count too: none may be given twice. */
