@@ -4,6 +4,7 @@ import {
   type AccountWindowState,
   PageAnswer,
   PageDownloadRequest,
+  PageMove,
   PagePlace,
 } from '@halvek/shared/ipc/accountWindow';
 import { ignoreGone } from '../../runtime/commandError.ts';
@@ -25,9 +26,11 @@ export type OpenWindow = (options: WindowOptions) => Promise<Window>;
 export interface FramedPage {
   /** Of what the window shows: not of what it was sent to, and may never get. */
   readonly address: string;
+  readonly canGoBack: boolean;
   readonly question: PageQuestion | null;
   readonly downloads: PageDownloads;
   place(bounds: Rect, visible: boolean): void;
+  move(way: 'back' | 'reload'): Promise<unknown>;
   answer(questionId: number, accept: boolean, text?: string): Promise<void>;
   /** Asks the person first when text in the page is not saved. */
   mayClose(): Promise<boolean>;
@@ -50,6 +53,7 @@ export const openAccountWindow = async (
     label: label(),
     isRecording,
     url: page.address,
+    canGoBack: page.canGoBack,
     question: page.question,
     downloads: page.downloads.list,
     locale: currentLanguage(),
@@ -61,6 +65,7 @@ export const openAccountWindow = async (
   const answer: WindowOptions['answer'] = (window, channel, input) => {
     if (channel === 'accountWindow:state') return state();
     if (channel === 'accountWindow:place') return page.place(PagePlace.parse(input), true);
+    if (channel === 'accountWindow:move') return page.move(PageMove.parse(input));
     if (channel === 'window:close') return close(window);
     if (channel === 'accountWindow:download') {
       const { id, action } = PageDownloadRequest.parse(input);

@@ -139,6 +139,9 @@ export class BrowserPane {
   get address(): string {
     return this.hasPage ? this.#view!.url : this.url;
   }
+  get canGoBack(): boolean {
+    return this.#openers.length > 0 || (this.#view?.canGoBack ?? false);
+  }
   get question(): PageQuestion | null {
     return this.#asking?.question ?? null;
   }
@@ -160,7 +163,7 @@ export class BrowserPane {
       paneId: this.id,
       url: this.url,
       title: this.title,
-      canGoBack: this.#openers.length > 0 || (this.#view?.canGoBack ?? false),
+      canGoBack: this.canGoBack,
       canGoForward: this.#view?.canGoForward ?? false,
       question: this.question,
       downloads: [...this.downloads.list],
@@ -568,6 +571,7 @@ export class BrowserPane {
       used();
       if (this.ownWindow) view.focus().catch(ignoreGone);
     });
+    view.on('steered', (way) => void this.move(way).catch(ignoreGone));
     view.on('history', changed);
     view.on('question', () => {
       const isPersons = this.question !== null && (this.#isLeaving || this.#isPersons());

@@ -192,6 +192,37 @@ test('a pane loads pages, tells of them, and goes back', async () => {
   await expect.poll(() => router.panePids().find(({ paneId }) => paneId === pane.id)?.pid).toBeGreaterThan(0);
 });
 
+test('a key or button that means "back" leads back, unless the page has a use for it', async () => {
+  const pane = await open('/shop');
+  onTestFinished(() => router.close(pane.id));
+  await pane.load(`${address}/cart`);
+  const page = await pane.page().debug();
+  const press = async (key: string, modifiers: number) => {
+    const event = {
+      key,
+      code: key,
+      modifiers,
+      windowsVirtualKeyCode: { ArrowLeft: 37, ArrowRight: 39, F5: 116 }[key]!,
+    };
+    await page.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...event });
+    await page.send('Input.dispatchKeyEvent', { type: 'keyUp', ...event });
+  };
+  await pane.page().focus();
+  await press('ArrowLeft', 1);
+  await expect.poll(() => pane.title).toBe('Shop');
+  const event = { x: 50, y: 50, button: 'forward', clickCount: 1 } as const;
+  await page.send('Input.dispatchMouseEvent', { type: 'mousePressed', ...event });
+  await page.send('Input.dispatchMouseEvent', { type: 'mouseReleased', ...event });
+  await expect.poll(() => pane.title).toBe('Cart');
+  await pane.page().run(`onkeydown = (event) => event.preventDefault(); document.title = 'Busy'; 0`);
+  await press('ArrowLeft', 1);
+  await press('F5', 0);
+  await pane.page().run('onkeydown = null; 0');
+  expect(await pane.page().run('document.title')).toBe('Busy');
+  await press('F5', 0);
+  await expect.poll(() => pane.title).toBe('Cart');
+});
+
 test('the person is asked before they go back or close a page with text that is not saved', async () => {
   const pane = await open('/cart');
   const other = await open('/shop');

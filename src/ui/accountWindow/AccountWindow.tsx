@@ -1,17 +1,19 @@
 import type { AccountWindowState } from '@halvek/shared/ipc/accountWindow';
-import { ShieldCheck } from 'lucide-react';
+import { ArrowLeft, RotateCw, ShieldCheck } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
 import { call, on } from '../../runtime/page/bridge.ts';
 import { PageDownloads } from '../cockpit/browser/PageDownloads.tsx';
 import { PageQuestionBar } from '../cockpit/browser/PageQuestionBar.tsx';
 import { WindowButtons } from '../frame/titleBar/TitleBar.tsx';
+import { IconButton } from '../kit/IconButton.tsx';
 import { isMac } from '../kit/platform.ts';
-import { setLocale } from '../texts.ts';
+import { setLocale, useText } from '../texts.ts';
 
 /** The frame around the page of a web account. The main process lays that page over the hole. */
 export default function AccountWindow() {
   const [state, setState] = useState<AccountWindowState | null>(null);
   const hole = useRef<HTMLDivElement>(null);
+  const t = useText();
 
   useEffect(() => {
     const show = (now: AccountWindowState) => {
@@ -42,6 +44,16 @@ export default function AccountWindow() {
             <ShieldCheck className="icon online flex-none" />
           )}
           <span className="cut max-w-[30%] font-medium">{state?.label}</span>
+          <IconButton
+            label={t('browser.back')}
+            disabled={!state?.canGoBack}
+            onClick={() => void call('accountWindow:move', 'back')}
+          >
+            <ArrowLeft className="icon" />
+          </IconButton>
+          <IconButton label={t('browser.reload')} onClick={() => void call('accountWindow:move', 'reload')}>
+            <RotateCw className="icon" />
+          </IconButton>
           {state && <Address url={state.url} />}
         </div>
         <WindowButtons />

@@ -13,6 +13,7 @@ export interface AccountWindowState {
   /** The person is teaching a bot in it, and the label is its whole title. */
   isRecording: boolean;
   url: string;
+  canGoBack: boolean;
   question: PageQuestion | null;
   downloads: readonly PageDownload[];
   locale: Locale;
@@ -20,6 +21,8 @@ export interface AccountWindowState {
 
 /** What "accountWindow:place" carries. */
 export const PagePlace = z.object({ x: z.number(), y: z.number(), width: z.number(), height: z.number() });
+/** What "accountWindow:move" carries. */
+export const PageMove = z.enum(['back', 'reload']);
 /** What "accountWindow:download" carries. */
 export const PageDownloadRequest = z.object({ id: z.string(), action: PageDownloadAction });
 /** What "accountWindow:answer" carries. */

@@ -57,6 +57,9 @@ export const windowTeachRecorder =
       get address() {
         return view?.url ?? '';
       },
+      get canGoBack() {
+        return view?.canGoBack ?? false;
+      },
       get question() {
         return view?.question ?? null;
       },
@@ -65,6 +68,7 @@ export const windowTeachRecorder =
         bounds = at;
         view?.place(at, true).catch(ignore);
       },
+      move: async (way) => view?.[way](),
       answer: async (...answer) => view?.answer(...answer),
       async mayClose() {
         await close();
@@ -87,7 +91,8 @@ export const windowTeachRecorder =
       await close();
       throw error;
     }
-    view.on('navigated', show).on('question', show);
+    view.on('navigated', show).on('question', show).on('history', show);
+    view.on('steered', (way) => void view![way]().catch(ignore));
     view.on('crashed', () => void close());
     window.once('closed', options.onClosed);
     view.load(options.startUrl).catch(ignore);
