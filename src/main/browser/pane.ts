@@ -15,6 +15,7 @@ import { Comments } from './comments/comments.ts';
 import { PageDownloads } from './downloads.ts';
 import { PaneInput } from './input.ts';
 import type { ActivationTarget, Rect } from './page/contract.ts';
+import { PageWindows } from './pageWindows.ts';
 import { profileOf } from './profiles.ts';
 import { say } from './texts.ts';
 
@@ -25,8 +26,6 @@ const MAX_LOG = 200_000;
 const ACTIVATION_MS = 500;
 /** What a page asks so soon after a step of the person's comes of that. */
 const STEP_COUNTS_MS = 5000;
-/** A page can open others without end. */
-const MOST_WINDOWS = 10;
 /** What is no larger than this is not seen. */
 const MIN_SIZE = 10;
 
@@ -110,12 +109,10 @@ export class BrowserPane {
   readonly downloads: PageDownloads;
   readonly input = new PaneInput(this);
   readonly #options: PaneOptions;
-  /** The page in view. */
-  #view: View | undefined;
-  /** Those behind it, which have opened it as a window: the last is next. */
-  #openers: View[] = [];
-  /** Windows in which nothing is to be seen yet. */
-  readonly #empty = new Set<View>();
+  readonly #windows = new PageWindows(
+    (view, isInView) => view.place(this.bounds, isInView && this.visible),
+    () => this.#showOther(this.#view!),
+  );
   #pid: number | undefined;
   /** The page may run in another process than the one that is known. */
   #pidIsOld = true;
@@ -129,6 +126,9 @@ export class BrowserPane {
     this.comments = new Comments(this, options.annotationsDir, options.changed);
   }
 
+  get #view(): View | undefined {
+    return this.#windows.current;
+  }
   get hasPage(): boolean {
     return !this.closed && this.#view?.closed === false;
   }
@@ -140,18 +140,10 @@ export class BrowserPane {
     return this.hasPage ? this.#view!.url : this.url;
   }
   get canGoBack(): boolean {
-    return this.#openers.length > 0 || (this.#view?.canGoBack ?? false);
+    return this.#windows.canClose || (this.#view?.canGoBack ?? false);
   }
   get question(): PageQuestion | null {
-    return this.#asking?.question ?? null;
-  }
-  /** A page behind the one in view can ask, too, and keep that from going on. */
-  get #asking(): View | undefined {
-    return this.#pages.find(({ question }) => question);
-  }
-  /** The one in view first. */
-  get #pages(): View[] {
-    return this.hasPage ? [this.#view!, ...this.#openers.toReversed()] : [];
+    return this.#windows.asking?.question ?? null;
   }
   get #writer(): Writer | undefined {
     return this.#view && this.#writers.get(this.#view);
@@ -203,67 +195,34 @@ export class BrowserPane {
       webOnly: this.webAccountId !== null,
       allowNavigation: (navigation) => this.#allows(navigation),
       mayDownload: this.downloads.mayBegin,
-      opened: (opened) => this.#addWindow(opened),
+      opened: (opened) => {
+        if (this.closed || !this.#windows.add(opened)) return false;
+        this.#listen(opened);
+        return true;
+      },
     });
     if (this.closed || this.hasPage) return view.close(); // the window's load has it opened a second time
-    this.#view = this.downloads.page = view;
+    this.#windows.current = this.downloads.page = view;
     this.#listen(view);
-    this.downloads.follow(view);
     await this.#place();
     await view.load(this.url).catch(() => {}); // the log has it
   }
 
-  /** The page has opened a window. That takes its place as soon as there is something to see. */
-  #addWindow(view: View): boolean {
-    if (this.closed || this.#openers.length + this.#empty.size >= MOST_WINDOWS) return false;
-    this.#empty.add(view);
-    this.#listen(view);
-    this.downloads.follow(view);
-    view.once('filled', () => {
-      this.#empty.delete(view);
-      if (this.#view) this.#openers.push(this.#view);
-      void this.#show(view);
-    });
-    return true;
-  }
-
-  async #show(view: View): Promise<void> {
-    const before = this.#view;
-    const isPersons = this.#isPersons();
-    this.#view = this.downloads.page = view;
-    this.#documents += 1;
-    this.#pidIsOld = true;
-    const hadKeyboard = before?.closed ? isPersons : await before?.hasFocus().catch(ignoreGone);
-    await this.#place().catch(ignoreGone);
-    if (hadKeyboard) await view.focus().catch(ignoreGone);
-    if (before && this.#openers.includes(before)) await before.place(this.bounds, false).catch(ignoreGone);
-    if (view !== this.#view) return;
+  /** Another page is in view: one has opened a window, or has closed it. */
+  #showOther(view: View): void {
+    this.downloads.page = view;
     this.url = view.url;
     this.title = view.title;
+    this.#documents += 1;
+    this.#pidIsOld = true;
     void this.comments.sync();
     this.#options.changed();
-  }
-
-  /** The page before it is back. */
-  #removeWindow(view: View): void {
-    if (this.#empty.delete(view)) this.setStatus('idle');
-    this.#openers = this.#openers.filter((one) => one !== view);
-    const opener = view === this.#view && !this.closed && this.#openers.pop();
-    if (opener) void this.#show(opener);
-  }
-
-  /** The page in view has been led elsewhere: what is behind it is no way back any more, unless text would be lost there. */
-  async #dropOpeners(): Promise<void> {
-    await this.#view?.keep();
-    const close = async (view: View) => !(this.#openers.includes(view) && (await view.holdsUnsaved())) && view.close();
-    await Promise.all([...this.#empty, ...this.#openers].map(close));
   }
 
   async close(): Promise<void> {
     this.closed = true;
     if (this.ownWindow) return this.ownWindow.window.close();
-    const views = [...this.#empty, ...this.#openers, ...(this.#view ? [this.#view] : [])];
-    await Promise.all(views.map((view) => view.close()));
+    await this.#windows.closeAll();
   }
 
   place(bounds: Rect, visible: boolean): void {
@@ -281,7 +240,7 @@ export class BrowserPane {
 
   async #place(): Promise<void> {
     if (this.hasPage) await this.#view!.place(this.bounds, this.visible);
-    if (!this.visible) await Promise.all(Array.from(this.#empty, (view) => view.place(this.bounds, false)));
+    if (!this.visible) await this.#windows.hideEmpty();
   }
 
   /** Brings the window of an account's pane to the person who has asked for it, with the keyboard in its page. */
@@ -312,7 +271,7 @@ export class BrowserPane {
       this.#noteSent(by);
       const loading = this.page().load(url);
       await (by === 'agent' && !this.webAccountId ? this.#inTime(loading) : loading);
-      if (this.#openers.length + this.#empty.size > 0) await this.#dropOpeners().catch(ignoreGone);
+      await this.#windows.dropOthers().catch(ignoreGone);
       return { ok: true, url };
     } catch (error) {
       if (load !== this.#loads) return { ok: true, url: this.url }; // sent elsewhere meanwhile: it has not failed
@@ -365,7 +324,7 @@ export class BrowserPane {
   async answer(questionId: number, accept: boolean, text?: string): Promise<void> {
     this.#lastStepAt = performance.now(); // the page may ask on
     if (this.question?.id === questionId && this.question.kind === 'leave') this.#hasStayed = !accept;
-    await this.#asking?.answer(questionId, accept, text);
+    await this.#windows.asking?.answer(questionId, accept, text);
   }
 
   /** For the person who closes its window: they are asked when text is not saved. */
@@ -374,7 +333,7 @@ export class BrowserPane {
     if (this.#isLeaving) return false; // they are asked already
     this.#isLeaving = true;
     try {
-      for (const page of this.#pages) if (!(await page.leave())) return false;
+      for (const page of this.#windows.pages) if (!(await page.leave())) return false;
       return true;
     } finally {
       this.#isLeaving = false;
@@ -385,7 +344,7 @@ export class BrowserPane {
   async unsavedTextOf(): Promise<Writer | undefined> {
     if (this.comments.pins.length > 0) return 'person';
     const writers = await Promise.all(
-      this.#pages.map(async (page) => {
+      this.#windows.pages.map(async (page) => {
         await this.#letObject(page);
         return (await page.holdsUnsaved()) ? (this.#writers.get(page) ?? 'person') : undefined;
       }),
@@ -417,9 +376,8 @@ export class BrowserPane {
     this.#noteSent('person'); // no agent has these buttons
     if (action === 'reload') await page.reload();
     else if (!(await page[action]())) {
-      if (action === 'forward' || this.#openers.length === 0) return false;
-      if (!(await page.leave())) return true; // as the person has chosen
-      await page.close();
+      if (action === 'forward' || !this.#windows.canClose) return false;
+      await this.#windows.close();
     }
     this.appendLog(`→ ${action}`);
     return true;
@@ -489,13 +447,13 @@ export class BrowserPane {
 
   #decline(question: PageQuestion): void {
     if (question.kind === 'leave') {
-      this.#asking?.answer(question.id, this.#mayLeave()).catch(ignoreGone);
+      this.#windows.asking?.answer(question.id, this.#mayLeave()).catch(ignoreGone);
       return;
     }
     const text = question.kind === 'resend' ? say('sendsAgain') : cutText(question.text, 500);
     this.#declined = [...this.#declined, { kind: question.kind, text }].slice(-MAX_ACTION_HISTORY);
     this.appendLog(say('unanswered', { text }));
-    this.#asking?.answer(question.id, false).catch(ignoreGone);
+    this.#windows.asking?.answer(question.id, false).catch(ignoreGone);
   }
 
   appendLog(line: string): void {
@@ -523,11 +481,12 @@ export class BrowserPane {
 
   #listen(view: View): void {
     const { changed, used } = this.#options;
-    const isBehind = () => this.#openers.includes(view);
+    this.downloads.follow(view);
+    const isBehind = () => this.#windows.isBehind(view);
     const isInView = () => view === this.#view;
     view.on('loading', () => isBehind() || this.setStatus('thinking'));
     view.on('idle', () => isBehind() || this.setStatus('idle'));
-    view.on('closed', () => this.#removeWindow(view));
+    view.on('closed', () => isInView() || this.setStatus('idle'));
     view.on('loaded', () => {
       if (!isInView()) return;
       void this.comments.sync();

@@ -70,7 +70,7 @@ const pages: Record<string, string> = {
     <a href="/ticket" target="_blank" ${at(0, 100)}>Ticket</a>
     <button onclick="const paper = window.open(''); paper.document.write(invoice); paper.document.close()" ${at(0, 200)}>Print</button>
     <button onclick="const later = window.open('about:blank'); setTimeout(() => (later.location = '/ticket'), 300)" ${at(0, 300)}>Get</button>
-    <button onclick="window.open('about:blank'); window.open('mailto:ann@a.test')" ${at(0, 400)}>Nothing</button>
+    <button onclick="window.open('about:blank'); window.open('javascript:alert(1)')" ${at(0, 400)}>Nothing</button>
     <button onclick="window.open('/sign-in')" ${at(0, 500)}>Connect</button>
     <script>const invoice = '<title>Invoice</title>Number 17'; onmessage = ({ data }) => (document.title = data)</script>`,
   '/sign-in': `<title>Sign in</title>

@@ -70,9 +70,16 @@ export const addFrame: PageCalls['addFrame'] = function addFrame(attributes) {
       if (windows.length === 0) await promise;
       const offered = windows.shift();
       if (!offered) return null;
-      const frame = addFrame({ partition: Reflect.get(element, 'partition') }) as HTMLElement;
+      const frame = addFrame({ partition: Reflect.get(element, 'partition'), isUnheard: true }) as HTMLElement;
       frame.style.cssText = `${element.style.cssText} opacity: 0.001; pointer-events: none;`;
-      frame.addEventListener('close', () => Reflect.get(frame, 'isKept') || frame.remove());
+      frame.addEventListener('close', () => {
+        if (Reflect.get(frame, 'isKept')) return;
+        const hadKeyboard = document.activeElement === frame;
+        frame.remove();
+        if (!hadKeyboard) return;
+        element.inert = false; // it is shown again
+        element.focus();
+      });
       offered.attach(frame);
       return frame;
     },
@@ -87,6 +94,7 @@ export const addFrame: PageCalls['addFrame'] = function addFrame(attributes) {
   });
   element.style.cssText = 'position: fixed; opacity: 0';
   element.addEventListener('dialog', (event) => {
+    if (Reflect.get(element, 'isUnheard')) return; // nobody could answer it
     event.preventDefault();
     element.dialog = Reflect.get(event, 'dialog'); // the browser answers "no" as soon as nothing holds this
   });
