@@ -148,6 +148,7 @@ test('what a run could not get into is missing in that run, and in later ones on
   const reads = use('elements', null);
   const inUse = 'Scout could not work in Shop, as its';
   expect(await missing((run) => [isOpen(run), reads(run)])).toBe(inUse);
+  expect(await missing((run) => [isOpen(run), use('act', 'web/stale-page')(run)])).toBe(inUse);
   expect(await missing((run) => [isOpen(run), use('act', null)(run)])).toBeUndefined();
 });
 

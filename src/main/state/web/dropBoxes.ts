@@ -38,12 +38,13 @@ export const webDropBoxes = (): WebDropBoxes => {
     getWebItemImages: (botId, runId, itemId) => imagesOf.get(webCardKey(botId, runId))?.get(itemId) ?? [],
 
     noteWebUse({ runId, botId }, accountId, tool, code) {
+      if (code !== null && !LIFTED_BY_PERSON.includes(code)) return; // it did not get in by that
       const isOver = (old: WebRefusal) =>
         old.botId === botId &&
         old.accountId === accountId &&
         (old.tool === tool || (code === null && (old.code !== CODES.BUSY || ACTING.includes(tool))));
       const refusals = (refusalsOf.get(runId) ?? []).filter((old) => !isOver(old));
-      if (code !== null && LIFTED_BY_PERSON.includes(code)) refusals.push({ botId, accountId, tool, code });
+      if (code !== null) refusals.push({ botId, accountId, tool, code });
       refusalsOf.delete(runId);
       if (refusals.length > 0) refusalsOf.set(runId, refusals);
       if (refusalsOf.size > MAX_REFUSED_RUNS) refusalsOf.delete(refusalsOf.keys().next().value!);
