@@ -28,13 +28,21 @@ const mailAddresses = ({ key, fields }: BotJourneyEntity): string[] =>
  * A person has one card on a board, perhaps under the address of a profile, but the newsletter goes to their e-mail
  * address. One that other cards have too is not theirs: it is who recommended them, or the colleague who looks after them.
  */
-const ownAddresses = (entity: BotJourneyEntity, board: readonly BotJourneyEntity[]): string[] => {
-  const addresses = mailAddresses(entity);
-  if (addresses.length === 0) return addresses;
-  const others = board.filter(({ id }) => id !== entity.id);
-  const taken = new Set(others.flatMap((other) => [other.key, ...mailAddresses(other)]));
-  return addresses.filter((address) => !taken.has(address));
+const ownAddressesOn = (board: () => readonly BotJourneyEntity[]) => {
+  let holders: Map<string, number> | undefined;
+  const countHolders = () => {
+    const counts = new Map<string, number>();
+    for (const entity of board())
+      for (const key of new Set([entity.key, ...mailAddresses(entity)])) counts.set(key, (counts.get(key) ?? 0) + 1);
+    return counts;
+  };
+  return (entity: BotJourneyEntity): string[] =>
+    mailAddresses(entity).filter((address) => (holders ??= countHolders()).get(address) === 1);
 };
+
+/** For a card that may not be stored yet as it is now. */
+const ownAddresses = (entity: BotJourneyEntity, board: readonly BotJourneyEntity[]): string[] =>
+  ownAddressesOn(() => [...board.filter(({ id }) => id !== entity.id), entity])(entity);
 
 /** Under which a card's opt-out is noted: without the name before its address, unless another card shares that. */
 export const optOutKey = (entity: BotJourneyEntity, board: readonly BotJourneyEntity[]): string => {
@@ -54,9 +62,13 @@ export class OptOuts {
     const { botJourneys } = this.#state;
     const hashes = new Set(this.#rows().flatMap((id) => botJourneys.getBotJourney(id)?.suppressed ?? []));
     const has = (key: string) => hashesFor(key).some((hash) => hashes.has(hash));
-    const hasCard = (entity: BotJourneyEntity, board: () => readonly BotJourneyEntity[]) =>
-      has(entity.key) || (mailAddresses(entity).some(has) && ownAddresses(entity, board()).some(has));
-    return { size: hashes.size, has, hasCard };
+    /** Whether a card of this board is theirs. */
+    const holdsOn = (board: () => readonly BotJourneyEntity[]) => {
+      const ownAddressesOf = ownAddressesOn(board);
+      return (entity: BotJourneyEntity) =>
+        has(entity.key) || (mailAddresses(entity).some(has) && ownAddressesOf(entity).some(has));
+    };
+    return { size: hashes.size, has, holdsOn };
   }
 
   /** For what no board keeps. False when the list is full. */
@@ -84,15 +96,15 @@ export class OptOuts {
   find(keys: readonly string[]) {
     const wanted = new Set(keys.flatMap(hashesFor));
     const found = new Set<string>();
-    const cards = this.#boards().flatMap((board) =>
-      board.filter((entity) => {
-        const isWanted = (key: string) => hashesFor(key).some((hash) => wanted.has(hash));
-        if (![entity.key, ...mailAddresses(entity)].some(isWanted)) return false; // the next line reads the board
-        const own = [entity.key, ...ownAddresses(entity, board)].filter(isWanted);
+    const isWanted = (key: string) => hashesFor(key).some((hash) => wanted.has(hash));
+    const cards = this.#boards().flatMap((board) => {
+      const ownAddressesOf = ownAddressesOn(() => board);
+      return board.filter((entity) => {
+        const own = [entity.key, ...ownAddressesOf(entity)].filter(isWanted);
         for (const hash of own.flatMap(hashesFor)) found.add(hash);
         return own.length > 0;
-      }),
-    );
+      });
+    });
     return { cards, missing: keys.filter((key) => !hashesFor(key).some((hash) => found.has(hash))) };
   }
 
@@ -104,13 +116,14 @@ export class OptOuts {
     const optedOut = this.all();
     const isMeant = (key: string) => hashes.has(hashJourneyKey(key));
     for (const board of this.#boards()) {
+      const ownAddressesOf = ownAddressesOn(() => board);
+      const isOptedOut = optedOut.holdsOn(() => board);
       for (const entity of board) {
-        if (![entity.key, ...mailAddresses(entity)].some(isMeant)) continue; // the next line reads the board
-        const own = [entity.key, ...ownAddresses(entity, board)];
+        const own = [entity.key, ...ownAddressesOf(entity)];
         if (!own.some(isMeant)) continue;
         for (const key of own) lifted.add(hashJourneyKey(key));
         const isOwn = entity.status === 'opted_out';
-        if (!isOwn && !optedOut.hasCard(entity, () => board)) continue;
+        if (!isOwn && !isOptedOut(entity)) continue;
         const after = isOwn ? withStatus(entity, 'active', 'user') : entity; // else it has only shown as opted out
         const words = writeChanges({ kind: 'status', from: 'opted_out', to: after.status });
         const theirs = asTheirs({ ...entity, status: 'opted_out' }, after);

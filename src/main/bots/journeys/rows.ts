@@ -141,8 +141,9 @@ export class JourneyRows {
   #asOptedOut(entities: BotJourneyEntity[], board: () => readonly BotJourneyEntity[]): BotJourneyEntity[] {
     const optOuts = this.optOuts.all();
     if (optOuts.size === 0) return entities;
+    const isOptedOut = optOuts.holdsOn(board);
     return entities.map((entity) =>
-      entity.status !== 'opted_out' && optOuts.hasCard(entity, board) ? withStatus(entity, 'opted_out', 'bot') : entity,
+      entity.status !== 'opted_out' && isOptedOut(entity) ? withStatus(entity, 'opted_out', 'bot') : entity,
     );
   }
 
