@@ -247,7 +247,7 @@ test('an opt-out holds on every board of every bot and for what has none, until 
   expect(ask(['bo'], 'remove').ok).toBe(false);
   expect(messages()).toEqual([]);
   run.trigger = 'chat';
-  expect(ask(['bo', 'eva'], 'remove').code).toBe('bots/needs-permission');
+  for (const keys of [['bo', 'eva'], ['bo']]) expect(ask(keys, 'remove').code).toBe('bots/needs-permission');
   expect(messages()).toMatchObject([{ role: 'system', contactAgain: ['bo'] }]);
   expect(card('bo').status).toBe('opted_out');
   optOuts.liftKeys(['bo']);

@@ -22,6 +22,8 @@ export const optOutNews = (optOuts: OptOuts): TurnNews[] =>
 
 const LEAVE_OUT = 'They have asked not to be contacted. Leave them out, and say so in your answer.';
 const MAX_CARDS = 20;
+/** In one run: a bot may call again before it ends its answer. */
+const MAX_QUESTIONS = 20;
 
 export const optOutTool = (
   optOuts: OptOuts,
@@ -29,7 +31,11 @@ export const optOutTool = (
   bots: Pick<BotRuns, 'activeRuns' | 'liveTurn'>,
 ): ToolDefinition => {
   /** In the thread, with a button that only the person can press. */
-  const askUser = ({ botId, conversationId, runId }: LiveTurn, keys: string[]) => {
+  const askUser = ({ botId, conversationId, runId }: LiveTurn, wanted: string[]) => {
+    const { messages } = records.listBotMessages({ conversationId, limit: MAX_QUESTIONS });
+    const asked = messages.flatMap((one) => (one.runId === runId ? (one.contactAgain ?? []) : []));
+    const keys = wanted.filter((key) => !asked.includes(key));
+    if (keys.length === 0) return;
     const words = `[The user is asked whether these may be contacted again: ${keys.join(', ')}]`;
     const fields = {
       id: randomUUID(),
