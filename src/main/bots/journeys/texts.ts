@@ -36,7 +36,7 @@ const NO_PLAYBOOK =
   'No playbook yet, so nothing can be tracked. Before you work anyone, call journey_playbook_set ONCE with the ordered stages (2 to 12, each with an optional waitHours: the least time an entity stays in that stage before the next one), the custom card fields (a key of a-z0-9_ plus a label, e.g. company, role, profile_url) and maxNewPerRun (how many new entities one run may start), derived from the briefing. Afterwards you can only ADD stages and fields (journey_playbook_extend); the person can edit everything.';
 
 const CUT_OFF =
-  '- The steps listed as "Cut off" were recorded by a run that then broke off, perhaps before it did them. Find out. What was not done, journey_record again and do now; what was done, record as an observation.';
+  '- The steps listed as "Cut off" were recorded by a run that then broke off, perhaps before it did them. Find out. What was not done, journey_record again and do now; what was done, record as an observation. Look also whether that run has done what the briefing wants besides the board.';
 
 const rules = (newLeft: number, isCutOff: boolean) => [
   'Rules the journey tools ENFORCE — a refused call means "not this run", so do not do that thing anyway:',

@@ -12,8 +12,6 @@ export const failedOutcome = ({ code, message }: { code: string; message: string
   lastError: { code, message: clampBotErrorMessage(message) },
 });
 
-export const stoppedOutcome = (): Outcome => failedOutcome({ code: 'bots/canceled', message: say('stopped') });
-
 /** `missing`: what the run had to do without. */
 export const scheduleOutcomeOf = (
   { status, errorCode, errorMessage, toolUses }: BotRunEnding,
@@ -23,7 +21,7 @@ export const scheduleOutcomeOf = (
     return failedOutcome({ code: BOT_ERROR_CODES.NEEDS_PERMISSION, message: missing });
   // Without a tool, the bot has answered its briefing instead of doing it.
   if (status === 'complete') return { lastStatus: toolUses > 0 ? 'ok' : 'no_progress', lastError: null };
-  if (status === 'canceled') return stoppedOutcome();
+  if (status === 'canceled') return failedOutcome({ code: 'bots/canceled', message: say('stopped') });
   return failedOutcome({
     code: errorCode ?? BOT_ERROR_CODES.RUNTIME_UNAVAILABLE,
     message: errorMessage ?? say('failed'),

@@ -165,14 +165,23 @@ test('a busy thread skips the run; a deleted one is made anew', async () => {
   expect(state.bots.getBotConversation(schedule.conversationId!)?.title).toBe('Leads');
 });
 
-test('a run that the quit cuts off does not show the result of the one before', async () => {
-  const { scheduler, ends, id, row } = testSchedule();
+test.each<[string, number[], boolean]>([
+  ['comes again soon where each column has a wait', [24, 24], true],
+  ['waits for its next time where somebody would take two steps', [24, 0], false],
+  ['waits for its next time without a board, as nobody knows what it has done', [], false],
+])('a run that the quit cuts off %s', async (_, waits, comesAgain) => {
+  const { scheduler, restart, ends, forPerson, id, row, send } = testSchedule();
+  const stages = [...waits, 0].map((hours, at) => ({ name: `Letter ${at}`, minWaitMinutes: 60 * hours }));
+  if (waits.length > 0) forPerson.setPlaybook(id, { stages });
   await scheduler.runNow(id);
   ends[0]!(done);
   await vi.advanceTimersByTimeAsync(0);
   await scheduler.runNow(id);
   scheduler.stop();
-  expect(row()).toMatchObject({ lastStatus: 'failed', lastError: { code: 'bots/canceled' } });
+  expect(row().lastStatus).toBe('interrupted'); // not the result of the one before
+  restart();
+  await vi.advanceTimersByTimeAsync(HOUR / 2);
+  expect(send).toHaveBeenCalledTimes(comesAgain ? 3 : 2);
 });
 
 test('a run that a kill cuts off does not pass for the good one before', async () => {

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { BOT_ERROR_CODES } from '@halvek/shared/domain/bot/guards';
+import type { BotJourney } from '@halvek/shared/domain/bot/journey';
 import {
   type BotSchedule,
   type BotScheduleInput,
@@ -8,11 +9,12 @@ import {
 } from '@halvek/shared/domain/bot/schedule';
 import { definedOnly } from '@halvek/shared/values';
 import type { Bots } from '../../state/bots/index.ts';
+import type { BotJourneyRepository } from '../../state/core/repository.ts';
 import { BotError } from '../../state/core/errors.ts';
 import type { BotRuns } from '../contract.ts';
 import { failureOf } from '../failure.ts';
 import { notFound, requireSchedule } from './find.ts';
-import { failedOutcome, hasDoneNothing, type Outcome, scheduleOutcomeOf, stoppedOutcome } from './outcome.ts';
+import { failedOutcome, hasDoneNothing, type Outcome, scheduleOutcomeOf } from './outcome.ts';
 
 /** A longer delay would fire at once. */
 const MAX_TIMER_MS = 2 ** 31 - 1;
@@ -26,6 +28,7 @@ type Trigger = 'schedule' | 'manual';
 
 interface SchedulerOptions {
   records: Bots;
+  journeys: Pick<BotJourneyRepository, 'getBotJourney'>;
   bots: Pick<BotRuns, 'send' | 'runEnding'>;
   /** What a run had to do without, in words for the person. */
   missingFor: (runId: string) => string | null;
@@ -39,6 +42,10 @@ const nextRun = ({ enabled, every }: Pick<BotSchedule, 'enabled' | 'every'>) =>
   enabled ? Date.now() + botScheduleIntervalMs(every) : null;
 const isDue = (schedule: BotSchedule | null) =>
   schedule?.enabled && schedule.nextRunAt !== null && schedule.nextRunAt <= Date.now();
+
+/** Whether a run may follow at once on one that was cut off: each column has a wait, so nobody on the board takes two steps. */
+const isRepeatable = (journey: BotJourney | null) =>
+  journey?.enabled && journey.playbook?.stages.slice(0, -1).every(({ minWaitMinutes }) => minWaitMinutes > 0);
 
 /** Sends each schedule's briefing to its bot when it is due, by one timer, and keeps how that went. */
 export class BotScheduler {
@@ -55,18 +62,19 @@ export class BotScheduler {
     this.#records = options.records;
   }
 
-  /** What fell due while the app was closed fires now, once. */
+  /** What fell due while the app was closed fires now, once. What the end of the app has cut off may come again. */
   start(): void {
     if (this.#phase === 'new') {
       this.#phase = 'started';
       this.#clockLooks = setInterval(() => this.#replan(), CLOCK_LOOK_MS).unref();
+      for (const { id, lastStatus } of this.#records.listBotSchedules())
+        if (lastStatus === 'interrupted' && isRepeatable(this.#options.journeys.getBotJourney(id))) this.#tryAgain(id);
     }
     this.arm();
   }
 
-  /** Without a wait, as the state's last save follows: else a run that is cut off would show the result of the one before. */
+  /** A run that is under way stays "interrupted", as after a kill. */
   stop(): void {
-    for (const scheduleId of this.#awaiting.keys()) this.#change(scheduleId, stoppedOutcome());
     this.#awaiting.clear();
     this.#phase = 'stopped';
     clearInterval(this.#clockLooks);

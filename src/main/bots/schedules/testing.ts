@@ -17,13 +17,16 @@ export const testSchedule = () => {
   const send = vi.fn<(input: BotSendInput) => Promise<{ runId: string; messageId: string }>>(async () => {
     return { runId: `run-${ends.length}`, messageId: '' };
   });
-  const scheduler = new BotScheduler({
-    records: state.bots,
-    bots: { send, runEnding: () => new Promise((end) => ends.push(end)) },
-    missingFor: (runId) => missingFor(state, runId),
-    recordHarnessRun: (...run) => learning.harness.recordRun(...run),
-    correctHarnessRun: (...run) => learning.harness.correctRun(...run),
-  });
+  const createScheduler = () =>
+    new BotScheduler({
+      records: state.bots,
+      journeys: state.botJourneys,
+      bots: { send, runEnding: () => new Promise((end) => ends.push(end)) },
+      missingFor: (runId) => missingFor(state, runId),
+      recordHarnessRun: (...run) => learning.harness.recordRun(...run),
+      correctHarnessRun: (...run) => learning.harness.correctRun(...run),
+    });
+  const scheduler = createScheduler();
   const botId = state.bots.createBot({ name: 'Scout' }).id;
   const input = {
     botId,
@@ -35,5 +38,6 @@ export const testSchedule = () => {
   const conversationId = state.bots.createBotConversation(botId).id;
   const { id } = state.bots.upsertBotSchedule({ ...scheduler.create(input), conversationId });
   const row = () => state.bots.getBotSchedule(id)!;
-  return { ...learning, state, pushed, scheduler, send, ends, input, botId, conversationId, id, row };
+  const restart = () => createScheduler().start();
+  return { ...learning, state, pushed, scheduler, restart, send, ends, input, botId, conversationId, id, row };
 };

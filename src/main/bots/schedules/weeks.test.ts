@@ -29,6 +29,7 @@ test('in three weeks, each letter goes out once, on its day, and none to somebod
   const start = () => {
     const { forBot, forPerson, turnHooks, harness } = createLearning(state);
     const endings = new Map<string, Promise<BotRunEnding>>();
+    let hasQuit = false;
 
     const write = async ({ conversationId, trigger = 'chat' }: BotSendInput, runId: string): Promise<BotRunEnding> => {
       const { botId } = state.bots.getBotConversation(conversationId)!;
@@ -37,6 +38,7 @@ test('in three weeks, each letter goes out once, on its day, and none to somebod
       await vi.advanceTimersByTimeAsync(0);
       const told = turnHooks.map((hook) => hook.beginTurn({ runId, conversationId, trigger })).join('\n');
       await new Promise((resolve) => setTimeout(resolve, 5 * MINUTE)); // it reads its mail first
+      if (hasQuit) return { status: 'canceled', errorCode: null, errorMessage: null, toolUses: 1 };
       const send = (key: string, letter: string) => {
         const result = forBot.botRecord(turn, { key, type: 'action', text: letter }) as { ok: boolean };
         if (result.ok) letters.push(`day ${Math.floor((Date.now() - begun) / DAY)}: ${name}, ${letter} to ${key}`);
@@ -59,6 +61,7 @@ test('in three weeks, each letter goes out once, on its day, and none to somebod
 
     const scheduler = new BotScheduler({
       records: state.bots,
+      journeys: state.botJourneys,
       bots: {
         async send(input) {
           const runId = crypto.randomUUID();
@@ -72,7 +75,7 @@ test('in three weeks, each letter goes out once, on its day, and none to somebod
       correctHarnessRun: (...run) => harness.correctRun(...run),
     });
     scheduler.start();
-    return { scheduler, forPerson };
+    return { scheduler, forPerson, quit: () => ((hasQuit = true), scheduler.stop()) };
   };
 
   let app = start();
@@ -93,10 +96,16 @@ test('in three weeks, each letter goes out once, on its day, and none to somebod
   app.forPerson.updateEntity(schedules[0]!.id, ana!.id, { notes: 'Writes in French' });
 
   // They quit, and come three hours late in the next week.
-  app.scheduler.stop();
+  app.quit();
   vi.setSystemTime(begun + 7 * DAY + 180 * MINUTE);
   app = start();
-  await vi.advanceTimersByTimeAsync(20 * DAY);
+  await vi.advanceTimersByTimeAsync(7 * DAY + MINUTE);
+
+  // A week later they quit while both bots read their mail, and come back in the evening.
+  app.quit();
+  vi.setSystemTime(begun + 14 * DAY + 600 * MINUTE);
+  app = start();
+  await vi.advanceTimersByTimeAsync(13 * DAY);
 
   expect(letters.toSorted()).toEqual([
     'day 0: Ada, Welcome to ana@site.com',

@@ -16,6 +16,7 @@ export const wireSchedules = (state: AppState, bots: BotRuns) => {
   const learning = lazy(async () => (await import('../../bots/schedules/learning.ts')).createLearning(state));
   const scheduler = new BotScheduler({
     records: state.bots,
+    journeys: state.botJourneys,
     bots,
     missingFor: (runId) => missingFor(state, runId),
     recordHarnessRun: (...run) => void learning().then(({ harness }) => harness.recordRun(...run)),
