@@ -72,6 +72,7 @@ test('a schedule learns and keeps a board, runs once after a long pause, and lea
   await app.sees(NOTE);
   await look('2-notes');
   await app.click('Back to schedules');
+  await app.sees('Met two people.'); // it comes last, and moves the buttons down
   await app.click('Journey');
   await app.sees('Bo Lind'); // before that, the button that moves him has the nearest name
   await app.click('Bo Lind');
@@ -88,6 +89,7 @@ test('a schedule learns and keeps a board, runs once after a long pause, and lea
   await openSchedules();
   await ranWell('2 runs');
   await app.sees('in 1 hour');
+  await app.sees('Invited Ana.');
   expect(prompts()).toHaveLength(2);
   expect(prompts()[1]).toMatch(/^(?=.*Mornings)(?=.*Ana Souza)(?!.*Met two people)/s);
   await app.click('Journey');
