@@ -164,7 +164,7 @@ export const journeyTools = (
       name: 'journey_update',
       title: "Set an entity's status, postpone it, or edit its notes",
       description:
-        'Set status "opted_out" the moment someone asks to stop (never contact them again), "won" or "lost" when the journey ends, "paused" to leave it alone, "active" to resume a paused one. waitHours postpones the next action (only ever later). notes replaces the notes; fields sets or clears declared fields. What the user wrote on a card stays, and is named in `kept`. You cannot change an entity that opted out or was lost.',
+        'Set status "opted_out" the moment someone asks to stop (never contact them again), but not for a message from before the user let them be contacted again, "won" or "lost" when the journey ends, "paused" to leave it alone, "active" to resume a paused one. waitHours postpones the next action (only ever later). notes replaces the notes; fields sets or clears declared fields. What the user wrote on a card stays, and is named in `kept`. You cannot change an entity that opted out or was lost.',
       input: z.object({
         key,
         status: BotJourneyStatus.optional(),

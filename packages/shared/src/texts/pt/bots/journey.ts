@@ -186,7 +186,8 @@ export const journey: Translation<typeof en> = {
   delete: {
     title: 'Excluir este cartão?',
     body: 'O cartão e a linha do tempo dele são removidos. O bot pode voltar a acompanhá-lo se o encontrar de novo.',
-    bodyOptedOut: 'O cartão é removido, mas o bot continua sem poder contatá-lo (o pedido de não contato é lembrado).',
+    bodyOptedOut:
+      'O cartão é removido, mas seus bots continuam sem poder contatá-lo (o pedido de não contato é lembrado).',
     cancel: 'Manter',
     confirm: 'Excluir',
   },
@@ -196,9 +197,9 @@ export const journey: Translation<typeof en> = {
     body: 'Todos os cartões e a linha do tempo deles são removidos. As colunas e o liga/desliga continuam.',
     keepOptOuts: 'Manter os pedidos de não contato',
     keepHint_one:
-      '{{count}} pessoa que pediu para não ser contatada continua bloqueada, para o bot nunca mais contatá-la.',
+      '{{count}} pessoa que pediu para não ser contatada continua bloqueada, para seus bots nunca mais contatá-la.',
     keepHint_other:
-      '{{count}} pessoas que pediram para não ser contatadas continuam bloqueadas, para o bot nunca mais contatá-las.',
+      '{{count}} pessoas que pediram para não ser contatadas continuam bloqueadas, para seus bots nunca mais contatá-las.',
     cancel: 'Manter',
     confirm: 'Limpar tudo',
   },
