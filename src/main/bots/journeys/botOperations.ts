@@ -140,8 +140,10 @@ export const botOperations = (rows: JourneyRows, turns: JourneyTurns) => {
     });
 
   /** Gives what the bot is to know of it, besides the new card. */
-  const admit = (key: string, { turn, journey }: Call) => {
-    const { suppressed, lost, won } = untracked(journey, key, rows.optOuts.all().has(key));
+  const admit = (entity: BotJourneyEntity, { turn, journey }: Call) => {
+    const entities = rows.entities(turn.scheduleId);
+    const isOptedOut = rows.optOuts.all().holdsOn(() => [...entities, entity]);
+    const { suppressed, lost, won } = untracked(journey, entity.key, isOptedOut(entity));
     const { maxNewPerRun } = playbookOf(journey);
     if (suppressed) refuse('SUPPRESSED', 'This key opted out earlier. Never track or contact it again.');
     if (lost)
@@ -155,7 +157,6 @@ export const botOperations = (rows: JourneyRows, turns: JourneyTurns) => {
         `This run already started ${maxNewPerRun} new entities, the most one run may. Work the ones already tracked, or continue next run.`,
       );
     }
-    const entities = rows.entities(turn.scheduleId);
     const known = won && { hint: `${WON_EARLIER}: unless there is new work with it, set it to "won" again.` };
     if (entities.length < BOT_JOURNEY_MAX_ENTITIES) return { ...known };
     const full = `The journey already tracks ${BOT_JOURNEY_MAX_ENTITIES}`;
@@ -252,7 +253,6 @@ export const botOperations = (rows: JourneyRows, turns: JourneyTurns) => {
         const saved = changed.length > 0 ? rows.saveEntity({ ...entity, updatedAt: now }) : known;
         return { created: false, ...entityView(saved, playbook), ...note };
       }
-      const news = admit(key, call);
       const entity: BotJourneyEntity = {
         id: randomUUID(),
         scheduleId,
@@ -273,6 +273,7 @@ export const botOperations = (rows: JourneyRows, turns: JourneyTurns) => {
         createdAt: now,
         updatedAt: now,
       };
+      const news = admit(entity, call);
       const saved = rows.saveEntity(appendEvent(entity, run.runNumber, 'tracked'));
       run.tracked++;
       return { created: true, ...entityStanding(saved), ...news }; // the bot has just written the rest itself

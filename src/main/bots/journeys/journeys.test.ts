@@ -241,6 +241,7 @@ test('an opt-out holds on every board of every bot and for what has none, until 
   expect(statuses()).toEqual(['opted_out', 'opted_out', 'opted_out']);
   nextRun();
   expect((await call('record', { key: 'bo', type: 'action', text: 'Write' })).code).toBe('journey/frozen');
+  expect((await track('site.com/cc', { fields: { role: 'Carla@Site.com' } })).code).toBe('journey/suppressed');
 
   // A bot can only ask the person, who must be there.
   const messages = () => state.bots.listBotMessages({ conversationId: turn.conversationId, limit: 9 }).messages;
