@@ -244,7 +244,7 @@ describe.skipIf(lacks('certificates'))('accounts in a real browser', () => {
     expect(await it.list('/results')).toMatchObject(inTheWay);
     const login = await it.call('page_elements'); // looking disturbs nobody
     expect(await it.call('page_act', { stateToken: login.stateToken, action: 'press' })).toMatchObject(inTheWay);
-    expect(it.state.web.webRefusals(it.turn.runId)).toMatchObject([{ tool: 'web_page_act', code: 'web/busy' }]);
+    expect(it.state.web.webRefusals(it.turn.runId)).toMatchObject([{ code: 'web/busy' }, { code: 'web/busy' }]);
     expect(await it.inPage('location.pathname')).toBe('/login');
     browser.site.requests.length = 0;
     await web.logins.confirm(requestId, 'user');

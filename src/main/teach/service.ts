@@ -48,7 +48,7 @@ export const createTeachService = (
     ) => {
       const file = await skills.fileForBot(botId, skillId);
       const result = await executor.run({ file, params, ctx, signal });
-      state.web.noteWebUse(ctx, file.accountId, 'bot_skill_run', result.code);
+      state.web.noteWebUse(ctx, { accountId: file.accountId, inWindow: true, code: result.code });
       return { skill: file, result };
     },
   };

@@ -136,18 +136,18 @@ test('what a run could not get into is missing in that run, and in later ones on
     await vi.advanceTimersByTimeAsync(0);
     return row().lastError?.message.slice(0, 36);
   };
-  const use = (tool: string, code: string | null) => (runId: string) =>
-    state.web.noteWebUse({ runId, botId }, accountId, `web_page_${tool}`, code);
+  const use = (how: 'look' | 'act', code: string | null) => (runId: string) =>
+    state.web.noteWebUse({ runId, botId }, { accountId, inWindow: how === 'act', code });
   const signIn = 'Scout needed you to sign in to Shop,';
   const ask = (runId: string) => state.web.createWebLoginRequest({ accountId, botId, conversationId, runId });
   expect(await missing(ask)).toBe(signIn);
   expect(await missing(() => {})).toBeUndefined();
-  expect(await missing(use('read', 'web/session-expired'))).toBe(signIn);
+  expect(await missing(use('look', 'web/session-expired'))).toBe(signIn);
 
   const isOpen = use('act', 'web/busy'); // the person left the sign-in window open
-  const reads = use('elements', null);
+  const looks = use('look', null);
   const inUse = 'Scout could not work in Shop, as its';
-  expect(await missing((run) => [isOpen(run), reads(run)])).toBe(inUse);
+  expect(await missing((run) => [isOpen(run), looks(run)])).toBe(inUse);
   expect(await missing((run) => [isOpen(run), use('act', 'web/stale-page')(run)])).toBe(inUse);
   expect(await missing((run) => [isOpen(run), use('act', null)(run)])).toBeUndefined();
 });

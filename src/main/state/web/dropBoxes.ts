@@ -3,8 +3,6 @@ import { WEB_ERROR_CODES as CODES } from '@halvek/shared/domain/web/guards';
 import type { WebDropBoxes, WebRefusal } from './index.ts';
 
 const LIFTED_BY_PERSON: readonly string[] = [CODES.BUSY, CODES.GRANT_REQUIRED, CODES.SESSION_EXPIRED];
-/** Others may look at a page while the person is in its window. */
-const ACTING = ['web_page_act', 'web_page_step', 'web_upload_image', 'bot_skill_run'];
 /** A schedule looks at them when its run has ended. */
 const MAX_REFUSED_RUNS = 64;
 
@@ -37,14 +35,13 @@ export const webDropBoxes = (): WebDropBoxes => {
 
     getWebItemImages: (botId, runId, itemId) => imagesOf.get(webCardKey(botId, runId))?.get(itemId) ?? [],
 
-    noteWebUse({ runId, botId }, accountId, tool, code) {
-      if (code !== null && !LIFTED_BY_PERSON.includes(code)) return; // it did not get in by that
-      const isOver = (old: WebRefusal) =>
-        old.botId === botId &&
-        old.accountId === accountId &&
-        (old.tool === tool || (code === null && (old.code !== CODES.BUSY || ACTING.includes(tool))));
-      const refusals = (refusalsOf.get(runId) ?? []).filter((old) => !isOver(old));
-      if (code !== null) refusals.push({ botId, accountId, tool, code });
+    noteWebUse({ runId, botId }, { accountId, inWindow, code }) {
+      // While the person signs in, a bot may still look at the page.
+      const isOver = (one: WebRefusal) => one.code !== CODES.BUSY || inWindow || !one.inWindow;
+      const refusals = (refusalsOf.get(runId) ?? []).filter(
+        (one) => code !== null || one.botId !== botId || one.accountId !== accountId || !isOver(one),
+      );
+      if (code !== null && LIFTED_BY_PERSON.includes(code)) refusals.push({ botId, accountId, inWindow, code });
       refusalsOf.delete(runId);
       if (refusals.length > 0) refusalsOf.set(runId, refusals);
       if (refusalsOf.size > MAX_REFUSED_RUNS) refusalsOf.delete(refusalsOf.keys().next().value!);

@@ -89,7 +89,8 @@ export interface WebLoginRequests {
 export interface WebRefusal {
   botId: string;
   accountId: string;
-  tool: string;
+  /** Whether it wanted to act there or go elsewhere, not just to look. */
+  inWindow: boolean;
   code: string;
 }
 
@@ -101,7 +102,10 @@ export interface WebDropBoxes {
   putWebItemImages(botId: string, runId: string, itemId: string, images: readonly string[]): void;
   getWebItemImages(botId: string, runId: string, itemId: string): string[];
   /** How a bot's use of an account went: `code` is that of the refusal, and null when it has worked. */
-  noteWebUse(by: { runId: string; botId: string }, accountId: string, tool: string, code: string | null): void;
+  noteWebUse(
+    by: { runId: string; botId: string },
+    use: Pick<WebRefusal, 'accountId' | 'inWindow'> & { code: string | null },
+  ): void;
   /** The accounts that the bots of a run have not got into, up to its end, though the person could have let them. */
   webRefusals(runId: string): WebRefusal[];
   /** Forgets the cards and pictures that a run has left, of every bot. */

@@ -66,9 +66,11 @@ export const webTool = <Input extends z.ZodType>(host: WebToolHost, { advice, ru
         );
 
       const signal = AbortSignal.any([caller.signal, ...(context.signal ? [context.signal] : [])]);
-      const { accountId } = args as { accountId?: string };
+      const { accountId, url } = args as { accountId?: string; url?: string };
+      const isText = definition.name === 'web_page_read'; // which needs no window
+      const inWindow = definition.destructive === true || (url !== undefined && !isText);
       const noteUse = (code: string | null) =>
-        accountId && host.records.noteWebUse(caller, accountId, definition.name, code);
+        accountId && host.records.noteWebUse(caller, { accountId, inWindow, code });
       const withNext = (next: unknown) => typeof next === 'string' && { next: reachingUser(caller, next) };
       try {
         const result: { next?: unknown } = await run(args, {
