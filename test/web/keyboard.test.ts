@@ -33,21 +33,33 @@ const start = async () => {
   return { screen, runtime, options, first };
 };
 
-test.skipIf(lacks('realKeys'))('Ctrl and + enlarge all text, and an agent still clicks where it means to', async () => {
-  const { screen, first } = await start();
-  const view = await first.addView({ profile: 'one' });
-  await view.load('data:text/html,<p>Shop');
-  await view.place({ x: 50, y: 50, width: 400, height: 300 }, true);
-  const look = () => view.run('devicePixelRatio');
-  const before = await look();
-  await screen.xdotool('key', 'ctrl+plus');
-  await expect.poll(look).toBeGreaterThan(before);
-  await view.run('onclick = ({ clientX, clientY }) => (document.title = Math.hypot(clientX - 120, clientY - 80) < 2)');
-  await view.click(120, 80);
-  await expect.poll(() => view.run('document.title')).toBe('true');
-  await screen.xdotool('key', 'ctrl+0');
-  await expect.poll(look).toBe(before);
-});
+test.skipIf(lacks('realKeys'))(
+  'Ctrl and + enlarge all text, and an agent still looks and clicks where it means to',
+  async () => {
+    const { screen, first } = await start();
+    const view = await first.addView({ profile: 'one' });
+    await view.load('data:text/html,<body style="background: linear-gradient(90deg, red 200px, blue 200px)">');
+    await view.place({ x: 50, y: 50, width: 400, height: 300 }, true);
+    const look = () => view.run('devicePixelRatio');
+    const before = await look();
+    await screen.xdotool('key', 'ctrl+plus');
+    await expect.poll(look).toBeGreaterThan(before);
+    await view.run(
+      'onclick = ({ clientX, clientY }) => (document.title = Math.hypot(clientX - 120, clientY - 80) < 2)',
+    );
+    await view.click(120, 80);
+    await expect.poll(() => view.run('document.title')).toBe('true');
+    const picture = await view.capture({ area: { x: 205, y: 80, width: 5, height: 5 } });
+    const colour = `createImageBitmap(new Blob([Uint8Array.fromBase64('${picture.toString('base64')}')])).then((picture) => {
+    const canvas = new OffscreenCanvas(1, 1).getContext('2d');
+    canvas.drawImage(picture, 0, 0);
+    return canvas.getImageData(0, 0, 1, 1).data.join();
+  })`;
+    expect(await view.run(colour)).toBe('0,0,255,255');
+    await screen.xdotool('key', 'ctrl+0');
+    await expect.poll(look).toBe(before);
+  },
+);
 
 test.skipIf(lacks('realKeys'))('a window takes no keyboard unasked, and closes only as its owner wants', async () => {
   const { screen, runtime, options, first } = await start();
