@@ -13,6 +13,9 @@ test.each([
   ['Ctrl', '8', '\x7f'],
   ['Ctrl', '+', ''],
   ['Ctrl', 'Dead', ''], // an accent, where US keyboards have "["
+  ['Ctrl', 'º', ''], // beside the "1", where others have what ends the program
+  ['Alt', 'å', '\x1bå'],
+  ['Ctrl', 'х', undefined], // a Cyrillic one goes by its place, which also has the "["
   ['Ctrl', 'c', undefined],
   ['Ctrl', 'ArrowUp', undefined],
   ['Alt', '.', '\x1b.'],
