@@ -185,6 +185,20 @@ test('what is typed below a question answers it, and no question that has come m
   expect(bridge.inputs('pane:answer').map(({ text }) => text)).toEqual(['Why?', '2']);
 });
 
+test('an answer may take the place of a message that was begun before, and wait while another screen shows', async () => {
+  question = 'Delete it?';
+  show();
+  type('fix it');
+  for (const write of [() => type('2'), enter]) {
+    cleanup();
+    show({ status: 'waiting_for_input' });
+    await waitFor(() => expect(field().placeholder).toBe('Delete it?'));
+    write();
+  }
+  await waitFor(() => expect(field().value).toBe(''));
+  expect(bridge.inputs('pane:answer').map(({ text }) => text)).toEqual(['2']);
+});
+
 test.each([
   ['idle', 'Type a command…'],
   ['thinking', 'Type to the running program…'],

@@ -55,9 +55,9 @@ export function PaneQuickInput({ pane, accent }: PaneQuickInputProps) {
   const draftId = maestroOf ?? pane.id;
   const [text, setText] = useDraft(draftId, maestroOf ? useDrafts : usePaneDrafts);
   const [isRefused, setRefused] = useState(false);
-  const question = asks?.takesAnswer ? asks.question : undefined;
+  const question = asks?.takesAnswer ? asks.question : '';
   /** What was asked when the text was begun. It answers no question that has come meanwhile, and is no message. */
-  const [answered, setAnswered] = useState<string>();
+  const [answered, setAnswered] = useDraft(`${pane.id} answers`, usePaneDrafts);
   const [hasFocus, setFocus] = useState(false);
   /** Something is being typed: a draft that only stands there, or is on its way, does not count. */
   const [isTyping, setTyping] = useState(false);
@@ -72,10 +72,10 @@ export function PaneQuickInput({ pane, accent }: PaneQuickInputProps) {
 
   const deliver = async (message: string): Promise<boolean> => {
     const prompt = message.trim();
-    const asked = prompt ? answered : undefined;
-    if (asked !== undefined && asked !== question) {
+    const asked = prompt && answered;
+    if (asked && asked !== question) {
       setRefused(true);
-      setAnswered(undefined);
+      setAnswered('');
       return false;
     }
     const files = asked ? [] : attachments.files.filter(({ path }) => !filesUnderway.has(path));
@@ -91,7 +91,7 @@ export function PaneQuickInput({ pane, accent }: PaneQuickInputProps) {
       if (accepted) attachments.remove(path);
     }
     setRefused(!accepted);
-    if (accepted) setAnswered(undefined);
+    if (accepted) setAnswered('');
     return accepted;
   };
   const { submit, sending } = useSendOnce(text, setText, deliver, draftId);
@@ -100,14 +100,15 @@ export function PaneQuickInput({ pane, accent }: PaneQuickInputProps) {
   const say = async (said: string) => {
     if (await deliver(said)) setText((now) => (now.startsWith(text) ? now.slice(text.length) : now));
   };
-  const change = (value: string | ((before: string) => string)) => {
-    if (!text || isRefused) setAnswered(question); // a refusal shows it
+  const change = (value: string) => {
+    const isBegunAnew = value[0] !== text[0];
+    if (isBegunAnew || isRefused) setAnswered(question); // a refusal shows it
     setText(value);
     setRefused(false);
   };
   const dictate = (said: string) => {
     if (speaksAtOnce) void say(said);
-    else change((before) => appendDictation(before, said, ' '));
+    else change(appendDictation(text, said, ' '));
   };
 
   const hint = asks?.question.replace(QUESTION_TITLE, '').replace(/\s+/g, ' ') ?? t(placeholderKey(pane));
