@@ -271,6 +271,17 @@ test('only between dots is a frame without a change no news: Codex also draws su
 
 const CLAUDE_AT_REST = `\x1b[2J\x1b[5H❯ Hello\x1b[21H${'─'.repeat(80)}\x1b[23H${'─'.repeat(80)}\x1b[22H❯ `;
 
+test('a prompt does not cancel a question that has come into sight just now', async () => {
+  const { session, print, typed } = withScreen('claude');
+  print(CLAUDE_AT_REST);
+  session.onWatched({ type: 'status', paneId: 'pane', status: 'tool_use' });
+  print(`\x1b[2J\x1b[5H${MENU}`, 0);
+  const clock = setInterval(() => vi.advanceTimersByTime(100), 5);
+  onTestFinished(() => clearInterval(clock));
+  expect(await session.send('1')).toBe('asks');
+  expect(typed).toEqual([]);
+});
+
 test('a view that the person has left open gets no prompt, and can be closed', async () => {
   const { session, print, typed, events } = withScreen('claude');
   const status = () => events.findLast((event) => event.type === 'status')?.status;

@@ -358,6 +358,8 @@ export class TerminalSession implements RunningPane {
     // In an editor of the person, the key would stop nothing, and the agent would be ended with his text.
     await typist.until(() => !program.isCovered, timings.AFTER_ECHO.atMost);
     if (program.isCovered) program.askToCloseView();
+    // The key would cancel what it asks, as when the person answers several questions in a row. That is known a moment later.
+    await typist.until(() => !program.question || refusal() !== undefined, timings.AFTER_ECHO.atMost);
     if (refusal()) return refusal();
     const hasStopped = await this.#stopper.stop(this.#turn);
     await typist.silence(timings.AFTER_STEER);
