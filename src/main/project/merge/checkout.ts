@@ -67,7 +67,7 @@ const writtenAt = async ({ gitFolder }: Checkout): Promise<number> => {
   return index?.mtimeMs ?? 0;
 };
 
-const hasNothingStaged = ({ top }: Checkout): Promise<boolean> =>
+export const hasNothingStaged = ({ top }: Checkout): Promise<boolean> =>
   git(top, 'diff-index', '--cached', '--quiet', 'HEAD', '--').then(
     () => true,
     () => false,

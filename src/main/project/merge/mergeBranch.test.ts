@@ -201,7 +201,7 @@ test('a conflict that the user is solving is theirs, whatever one of ours has le
 });
 
 test('a merge never lands on a branch to which the user switches meanwhile', async () => {
-  const { parent, root, git, commit, merge, merges, checkout } = await withBranch();
+  const { parent, root, git, commit, merge, merges, checkout, hook } = await withBranch();
   git('switch', '-qc', 'draft');
   commit('draft.txt', 'half');
   const draft = checkout();
@@ -214,17 +214,30 @@ test('a merge never lands on a branch to which the user switches meanwhile', asy
   expect(await merge()).toMatchObject(refused('"mission/a" began on "main", but the user has "draft"'));
   expect(checkout()).toEqual(draft);
 
+  const mergeDuringSwitch = (moment: string, into?: string) => {
+    git('switch', '-q', 'main');
+    const script = `case "$*" in *" ${moment} "*) git -C '${root}' switch -q draft 2>/dev/null;; esac`;
+    return withScriptedGit(parent, script, () => merges.merge('mission/a', into));
+  };
   for (const [moment, into] of [
     ['merge-tree', undefined],
     ['merge --no-ff', undefined],
     ['merge --no-ff', 'main'],
   ] as const) {
-    git('switch', '-q', 'main');
-    const script = `case "$*" in *" ${moment} "*) git -C '${root}' switch -q draft 2>/dev/null;; esac`;
-    const merging = () => merges.merge('mission/a', into);
-    expect(await withScriptedGit(parent, script, merging)).toMatchObject(refused('switched from "main" to "draft"'));
+    expect(await mergeDuringSwitch(moment, into)).toMatchObject(refused('switched from "main" to "draft"'));
     expect(checkout()).toEqual(draft);
   }
+
+  hook('post-merge', 'echo staged > draft.txt; git add draft.txt; echo newer > draft.txt');
+  expect(await mergeDuringSwitch('merge --no-ff')).toMatchObject(refused('they have gone on there'));
+  expect(git('show', ':draft.txt')).toBe('staged\n');
+  git('reset', '-q', '--hard', 'HEAD^');
+  hook('post-merge', '');
+
+  commit('style/page.css', 'in conflict with the mission');
+  expect(await mergeDuringSwitch('merge --no-ff')).toMatchObject(refused('switched from "main" to "draft"'));
+  expect(checkout()).toEqual(draft);
+
   git('switch', '-q', 'main');
   expect(await merge()).toMatchObject({ ok: true });
   expect(checkout()).toEqual(AFTER);

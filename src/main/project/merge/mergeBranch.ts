@@ -3,9 +3,9 @@ import { readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { BRANCHES } from '../branches.ts';
 import { git, GitError, modifiedFiles, runGit } from '../git.ts';
-import { type Checkout, lockOf, whenSteady, whenUnlocked } from './checkout.ts';
+import { type Checkout, hasNothingStaged, lockOf, whenSteady, whenUnlocked } from './checkout.ts';
 import { editedAmong, inTheWay, someOf } from './inTheWay.ts';
-import { type Change, type MergePlan, planMerge } from './plan.ts';
+import { type Change, MergeConflict, type MergePlan, planMerge } from './plan.ts';
 import { commitInMerge, forgetEmptyMerge, undoMerge } from './undo.ts';
 
 /** In git's folder while we merge: the commit that is brought in. By it, the next start undoes what a killed app has left. */
@@ -77,7 +77,8 @@ export const mergeBranch = async (
     if (!isMerged)
       await undo(checkout, plan, { uncommitted, wasKilled: failure instanceof GitError && !failure.exitCode });
     await rm(mark, { force: true });
-    if (!failure && !(await hasCommit(top, plan.theirs, BRANCHES + target))) await takeBack(top, plan.theirs, target);
+    if (!failure && !(await hasCommit(top, plan.theirs, BRANCHES + target)))
+      await takeBack(checkout, plan.theirs, target);
     if (isMerged) return !failure;
     const hasMet = /\.lock'|write index|cannot lock|stash failed/i.test(failure.message); // another git, for that moment
     if (tries === MOST_TRIES || !(hasMet || (await commitOf(top, 'HEAD')) !== plan.ours)) throw failure;
@@ -100,11 +101,13 @@ const tipOn = async (checkout: Checkout, target: string): Promise<string> => {
 };
 
 /** Git merges into whatever is checked out by the time it commits. */
-const takeBack = async (top: string, theirs: string, target: string): Promise<never> => {
+const takeBack = async (checkout: Checkout, theirs: string, target: string): Promise<never> => {
+  const { top } = checkout;
   const present = await checkedOutIn(top);
   const [, before, merged] = (await git(top, 'rev-list', '--parents', '-1', 'HEAD')).trim().split(' ');
-  // It keeps what the user has changed, or fails.
-  if (merged === theirs && (await succeeds(git(top, 'reset', '--keep', before!)))) throw hasSwitched(target, present);
+  // It keeps what the user has changed, or fails, but forgets what they have staged.
+  const mayReset = merged === theirs && (await hasNothingStaged(checkout));
+  if (mayReset && (await succeeds(git(top, 'reset', '--keep', before!)))) throw hasSwitched(target, present);
   throw new MergeRefusal(
     `The user has switched from "${target}" to "${present}" in the middle of the merge, so that is on "${present}" now, and they ` +
       'have gone on there. Tell them with ask_user, and ask where the work belongs: git_merge brings it to the branch that ' +
@@ -157,11 +160,11 @@ const undo = async (checkout: Checkout, plan: MergePlan, failed?: Failed): Promi
     if (merging ? merging !== plan.theirs : hasConflict && !failed) return;
     await forgetEmptyMerge(top, plan.theirs);
     if (hasConflict) await git(top, 'merge', '--abort');
-    // The user may have committed right before the merge began.
+    // The user may have committed or switched right before the merge began.
     const head = await commitOf(top, 'HEAD');
-    const done = head === plan.ours ? plan : await planMerge(top, head, plan.theirs);
+    const done = head === plan.ours ? plan : await planMerge(top, head, plan.theirs).catch(noneInConflict);
     const undoing = { unlocked: () => whenUnlocked(checkout), isFresh: failed !== undefined };
-    const heldIndex = await undoMerge(top, done, undoing);
+    const heldIndex = done && (await undoMerge(top, done, undoing));
     if (heldIndex && failed?.wasKilled) await rm(lockOf(checkout), { force: true });
     if (!failed?.uncommitted.size) return;
     const modified = await modifiedFiles(top);
@@ -176,6 +179,12 @@ const undo = async (checkout: Checkout, plan: MergePlan, failed?: Failed): Promi
       { cause: error },
     );
   }
+};
+
+/** Then git has merged nothing, or all that it did was undone by its own "--abort". */
+const noneInConflict = (error: Error): null => {
+  if (error instanceof MergeConflict) return null;
+  throw error;
 };
 
 /** The project memory need not be committed. When git can't write a file, it resets such changes with everything else. */
