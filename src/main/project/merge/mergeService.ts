@@ -55,7 +55,8 @@ const inOrder = async (checks: Promise<unknown>[]): Promise<void> => {
 /** Lives for one call; the repository is its only state. */
 export class MergeService extends Branches {
   /** Merges a branch into another one, by default into that of the workspace. */
-  async merge(named: string, into?: string): Promise<MergeResult> {
+  async merge(named: string, wanted?: string): Promise<MergeResult> {
+    const into = wanted === 'HEAD' ? undefined : wanted;
     const checkout = await checkoutOf(this.root);
     return inTurn(checkout.top, async () => {
       // In the middle of a switch, git still names the branch before it.
