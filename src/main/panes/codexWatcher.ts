@@ -287,7 +287,7 @@ export const splitCodexUsage = (usage: JsonObject): Omit<CliRequest, 'model'> =>
 
 export const codexToolDetail = (payload: JsonObject): string => {
   const input = payload['arguments'] ?? payload['input'] ?? payload['action'] ?? '';
-  return cutText(typeof input === 'string' ? input : JSON.stringify(input), 1024); // for the paths in commands and patches
+  return cutText(typeof input === 'string' ? input : JSON.stringify(input), 1024); // for the paths in patches, and what a commit is called
 };
 
 /** Years of sessions lie in folders for year, month and day. A new one is in one of the last two, also at midnight. */

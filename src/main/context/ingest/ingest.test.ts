@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { testRepository } from '../../project/testRepository.ts';
@@ -168,30 +169,34 @@ test('a card gets a file that its agent has changed without telling, though that
   await change('gemini', 'd', '2');
 });
 
-test('of what two agents commit in one folder, each card gets what its own agent has named to git', async () => {
+test('each card gets what its own agent has committed, whoever reports first, also in another folder', async () => {
   vi.stubEnv('GIT_COMMITTER_DATE', '@1000000000 +0000');
-  const { root, git, commit } = testRepository();
-  commit('old.ts', '');
+  const { root, parent, git, write } = testRepository();
   vi.unstubAllEnvs();
+  const other = join(parent, 'tree');
+  git('worktree', 'add', '-qb', 'work', other);
   const { hooks, store } = learning();
-  const commands = {
-    claude: `cd ${root} && git add -- a.ts 'b c.ts' && git commit -qm "Add a; b" -- a.ts 'b c.ts' old.ts`,
-    codex: JSON.stringify({ command: ['bash', '-lc', 'git add d.ts && git commit -m "Add d"'] }),
-  };
   const at = Date.now();
-  for (const [id, detail] of Object.entries(commands)) {
+  const codex = (command: string) => JSON.stringify({ command: ['bash', '-lc', command] });
+  const agents = [
+    { id: 'claude', worksIn: root, file: 'a.ts', command: `git add -A && git commit -qm 'Add "a" & more'` },
+    { id: 'codex', worksIn: root, file: 'b.ts', command: 'git add . && git commit -m "Add b\n\nFor the shop"' },
+    { id: 'third', worksIn: other, file: 'a.ts', command: 'git add a.ts && git commit -m "Write it"' },
+  ];
+  for (const { id, worksIn, file, command } of agents) {
     const card = aCard({ id, assigneePaneId: id });
     hooks.onCardChanged({ ...here, card, columnRole: 'dev', change: 'moved', at });
+    const detail = id === 'codex' ? codex(command) : command;
     hooks.onPaneToolUse({ ...here, paneId: id, tool: 'Bash', detail, at });
+    write(worksIn === root ? file : `../tree/${file}`, id);
+    execFileSync('sh', ['-c', command], { cwd: worksIn });
   }
-  git('rm', '-q', 'old.ts');
-  for (const path of ['a.ts', 'b c.ts', 'd.ts']) commit(path, '1');
-  for (const paneId of ['codex', 'claude']) {
-    hooks.onReport({ ...report, paneId, worksIn: root, cardId: paneId, at });
+  for (const { id, worksIn } of agents.toReversed()) {
+    hooks.onReport({ ...report, paneId: id, worksIn, cardId: id, at });
   }
   await hooks.flush();
-  const filesOf = (cardId: string) => store.getEpisodeByCard('m', cardId)!.filesTouched.map(({ path }) => path);
-  expect([filesOf('claude'), filesOf('codex')]).toEqual([['a.ts', 'b c.ts', 'old.ts'], ['d.ts']]);
+  const filesOf = ({ id }: { id: string }) => store.getEpisodeByCard('m', id)!.filesTouched.map(({ path }) => path);
+  expect(agents.map(filesOf)).toEqual([['a.ts'], ['b.ts'], ['a.ts']]);
 });
 
 test('a card gets no file that an agent beside it had edited before it began, and committed after', async () => {

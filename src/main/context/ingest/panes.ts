@@ -3,7 +3,7 @@ import { gateOf } from '@halvek/shared/domain/boardGate';
 import type { ContextTouchedFile } from '@halvek/shared/domain/contextEngine/knowledge';
 import { touchedFiles } from '../graph/gitPaths.ts';
 import type { Hooks, Ingestion } from './ingestion.ts';
-import { pathsFromToolUse, pathsGivenToGit, relativizeAll, workspaceFoldersOf } from './paths.ts';
+import { pathsFromToolUse, relativizeAll, workspaceFoldersOf } from './paths.ts';
 
 export const paneHooks = ({
   store,
@@ -23,7 +23,7 @@ export const paneHooks = ({
         if (file.mode === 'write') versions.noteWrite(paneId, file.path, at);
         paneFilesTouched.set(paneId, (paneFilesTouched.get(paneId) ?? new Map()).set(file.path, file));
       }
-      for (const path of pathsGivenToGit(detail)) versions.noteWrite(paneId, path, at);
+      commits.noteCommand(paneId, detail, at);
     },
 
     onPaneClosed({ workspaceId, missionId, pane: { id, cwd, agentId, metrics }, cardIds, at }) {
@@ -48,7 +48,7 @@ export const paneHooks = ({
         ]);
         const files = relativizeAll(folders, cwd, [
           ...used,
-          ...changed.filter(({ path }) => !versions.otherWriter(id, cwd, path)),
+          ...changed.filter(({ path }) => !versions.isOfOthers(id, cwd, path)),
           ...committed,
         ]);
         for (const cardId of cardIds) {

@@ -16,15 +16,6 @@ export const pathsFromToolUse = (tool: string, detail: string): ContextTouchedFi
   return Array.from(detail.matchAll(PATCHED), ([, patched]) => ({ path: patched!, mode: 'write' }));
 };
 
-const GIVEN_TO_GIT = /\bgit (?:add|commit(?:"[^"]*"|'[^']*'|[^&|;"'])*? --) ([^&|;\n\\]+)/g;
-const NAMES = /'([^']+)'|"([^"]+)"|([^\s'"]+)/g;
-
-/** The files that a command adds or commits by name, as each agent is told to. */
-export const pathsGivenToGit = (command: string): string[] =>
-  [...command.matchAll(GIVEN_TO_GIT)]
-    .flatMap(([, files]) => Array.from(files!.matchAll(NAMES), ([, single, double, bare]) => single ?? double ?? bare!))
-    .filter((path) => !path.startsWith('-') && !path.endsWith('…')); // cut short to fit
-
 /** The files of the workspace that a text seems to name. A web address is none, nor what lies elsewhere. */
 export const extractPathsFromText = (text: string): string[] => {
   const paths = (text.match(/[\p{L}\p{M}\p{N}_./-]+/gu) ?? [])

@@ -30,15 +30,16 @@ export const createFileVersions = (store: SqliteContextStore, git: Git) => {
   const withColleagues = (paneId: string) =>
     new Set([paneId, ...[...colleagues.values()].filter((panes) => panes.has(paneId)).flatMap((panes) => [...panes])]);
 
-  /** Who has written the file last, and since then, if that is none of these panes. */
-  const otherWriter = (paneIds: ReadonlySet<string>, folder: string, path: string, since: number) =>
-    [path, join(folder, path)]
-      .flatMap((name) => writers.get(name) ?? [])
-      .find((last) => last.at > since && !paneIds.has(last.paneId))?.paneId;
+  /** Whether somebody else than these panes has written the file last, and since then. */
+  const isByOthers = (paneIds: ReadonlySet<string>, folder: string, path: string, since: number) =>
+    [path, join(folder, path)].some((name) => {
+      const last = writers.get(name);
+      return last !== undefined && last.at > since && !paneIds.has(last.paneId);
+    });
 
   return {
-    otherWriter: (paneId: string, folder: string, path: string, since = -Infinity) =>
-      otherWriter(withColleagues(paneId), folder, path, since),
+    isOfOthers: (paneId: string, folder: string, path: string, since = -Infinity) =>
+      isByOthers(withColleagues(paneId), folder, path, since),
 
     /** Gives whether that is news. */
     notePaneOfCard(missionId: string, cardId: string, paneId: string): boolean {
@@ -87,7 +88,7 @@ export const createFileVersions = (store: SqliteContextStore, git: Git) => {
       const facts = store.findFacts({ workspaceId: place.workspaceId, paneIds: [...paneIds], limit: MOST_FACTS });
       const [folder = place.cwd] = await workspaceFoldersOf(place.cwd, place.workspacePath, git);
       const own = facts.flatMap(({ id, files, validFrom }) =>
-        files.flatMap(({ path }) => (otherWriter(paneIds, folder, path, validFrom) ? [] : [{ id, path }])),
+        files.flatMap(({ path }) => (isByOthers(paneIds, folder, path, validFrom) ? [] : [{ id, path }])),
       );
       const versions = await versionsIn([folder], [...new Set(own.map(({ path }) => path))], git);
       for (const { id, path } of own) store.addFileVersions(id, path, versions.get(path)?.split(' ') ?? []);
