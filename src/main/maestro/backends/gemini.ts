@@ -31,8 +31,7 @@ export class GeminiMaestro implements Maestro<OneShotPlan> {
   }
 
   async configure(options: MaestroConfigureOptions): Promise<OneShotPlan> {
-    const overview = await overviewOf(options.workspace).catch(() => undefined); // no git: the CLI lists all
-    return geminiPlan({ ...planOptions(options, this.id), overview });
+    return geminiPlan({ ...planOptions(options, this.id), overview: await overviewOf(options.workspace) });
   }
 
   start(options: MaestroStartOptions, plan: OneShotPlan): Promise<MaestroHandle> {
