@@ -32,21 +32,19 @@ export class InTheWay extends Error {
  */
 export const mergeBranch = async (
   checkout: Checkout,
-  branch: { name: string; ref: string },
-  { target, planned }: { target: string; planned: MergePlan },
+  { name, target, planned }: { name: string; target: string; planned: MergePlan },
   signal?: AbortSignal,
 ): Promise<boolean> => {
   const { top, gitFolder } = checkout;
   const mark = join(gitFolder, MARK);
   for (let tries = 1; ; tries++) {
-    const [ours, theirs] = await Promise.all([tipOn(checkout, target), commitOf(top, branch.ref)]);
+    const ours = await tipOn(checkout, target);
     signal?.throwIfAborted();
-    const isAsPlanned = ours === planned.ours && theirs === planned.theirs;
-    const plan = isAsPlanned ? planned : await planMerge(top, ours, theirs);
+    // By its commit: an executor may have made another one since, of which nobody has looked what it brings.
+    const plan = ours === planned.ours ? planned : await planMerge(top, ours, planned.theirs);
     const blocked = await inTheWay(top, plan.changes);
     if (blocked.length > 0) throw new InTheWay(blocked);
-    // By its commit: an executor may have made another one since, of which the plan knows nothing.
-    const merged = `${plan.theirs}\t\tbranch '${branch.name}' of .\n`;
+    const merged = `${plan.theirs}\t\tbranch '${name}' of .\n`;
     const looking = modifiedFiles(top);
     const [message] = await Promise.all([
       runGit(top, ['fmt-merge-msg'], { input: merged }),

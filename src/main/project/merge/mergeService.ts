@@ -123,10 +123,9 @@ export class MergeService extends Branches {
           await this.#switchTo(checkout, target, this.signal);
           ours = await this.#commitOf('HEAD');
         }
-        const isOurs = await mergeBranch(checkout, { name: from, ref }, { target, planned }, this.signal);
+        const isOurs = await mergeBranch(checkout, { name: from, target, planned }, this.signal);
         if (!isOurs) {
-          const tips = { theirs: await this.#commitOf(ref), target: BRANCHES + target };
-          await this.#assertWhole(top, from, target, tips);
+          await this.#assertWhole(top, from, target, { theirs: planned.theirs, target: BRANCHES + target });
         }
       } catch (error) {
         const said = await explain(error as Error);
