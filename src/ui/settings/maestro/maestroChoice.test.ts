@@ -19,7 +19,7 @@ test.each<[MaestroSetting, CliInfo[], string | null, object]>([
   ['auto', [claude, gemini], 'flash', { kind: 'auto', backend: 'gemini' }],
   ['auto', [], null, { kind: 'unavailable' }],
   ['codex', [cli('codex', true), claude], null, { kind: 'fallback', requested: 'codex', backend: 'claude-code' }],
-  ['codex', [cli('codex', true)], null, { kind: 'explicit-unavailable', backend: 'codex' }],
+  ['codex', [cli('codex', true)], null, { kind: 'unavailable' }],
   ['evu-agent', [claude], null, { kind: 'fallback', requested: 'evu-agent', backend: 'claude-code' }],
   ['gemini', [], null, { kind: 'explicit-unavailable', backend: 'gemini' }],
   ['gemini', [gemini], null, { kind: 'none' }],

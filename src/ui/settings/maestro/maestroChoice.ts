@@ -60,7 +60,7 @@ export const maestroResolutionLine = (
   model: string | null,
 ): MaestroResolutionLine => {
   const { backend, reason, requested } = resolveMaestroBackend(setting, clis, model);
-  if (!backend) return requested ? { kind: 'explicit-unavailable', backend: requested } : { kind: 'unavailable' };
+  if (!backend) return { kind: 'unavailable' };
   if (reason === 'auto' || reason === 'model') return { kind: 'auto', backend };
   if (reason === 'fallback' && requested) return { kind: 'fallback', requested, backend };
   return backendUsable(backend, clis) ? { kind: 'none' } : { kind: 'explicit-unavailable', backend };
