@@ -197,8 +197,9 @@ const isOn = (raw: string, mode: number) => raw.lastIndexOf(`\x1b[?${mode}h`) > 
 
 /** Whether a program wants to know what is pasted. Shells do so while they read a command. */
 export const takesPaste = (raw: string): boolean => isOn(raw, 2004);
-/** Editors and the like have the other screen. */
-export const readsCommand = (raw: string): boolean => takesPaste(raw) && !isOn(raw, 1049);
+/** Editors and the like have one. */
+export const hasOtherScreen = (raw: string): boolean => isOn(raw, 1049);
+export const readsCommand = (raw: string): boolean => takesPaste(raw) && !hasOtherScreen(raw);
 
 /** Whether a program has stopped in a row that ends as questions do. One that ends in ">" mostly awaits a command. */
 export const mayAsk = (raw: string): boolean => /[:?：？]$/.test(lastRow(raw)) && !readsCommand(raw);

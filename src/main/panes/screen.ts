@@ -123,14 +123,16 @@ export class Screen {
   get cursorRow(): number {
     return this.#emulator.buffer.active.cursorY;
   }
-  /** What stands before and behind it in its row. */
-  get aroundCursor(): [before: string, behind: string] {
+  /** Its line, counted from the first one that is kept, and what stands before and behind it there. */
+  get cursor(): { line: number; before: string; behind: string } {
     const { active } = this.#emulator.buffer;
-    const line = active.getLine(active.baseY + active.cursorY);
-    return [
-      line?.translateToString(false, 0, active.cursorX) ?? '',
-      line?.translateToString(true, active.cursorX) ?? '',
-    ];
+    const line = active.baseY + active.cursorY;
+    const row = active.getLine(line);
+    return {
+      line,
+      before: row?.translateToString(false, 0, active.cursorX) ?? '',
+      behind: row?.translateToString(true, active.cursorX) ?? '',
+    };
   }
   get showsCursor(): boolean {
     return !this.#modes.get(CURSOR)?.endsWith('l');

@@ -1,6 +1,6 @@
 /** What the person has begun to type in a shell makes room for another line, and comes back behind that. */
 import type { Terminal } from './pty.ts';
-import { readsCommand, looksLikeShellPrompt } from './detect.ts';
+import { hasOtherScreen, lastRow, looksLikeShellPrompt, readsCommand } from './detect.ts';
 import type { Screen } from './screen.ts';
 import type { Typist } from './typist.ts';
 
@@ -9,16 +9,28 @@ const CLEAR = '\x15';
 const MOST_CLEARS = 20;
 /** Ctrl-Y brings back all that those have taken, but the simplest shells don't know it. */
 const BRING_BACK = '\x19';
+const BACKSPACE = '\x7f';
 
 /** They show shells of their own. */
 const WITH_SHELLS = /^(?:tmux|screen)\b/;
+/** Of interpreters and the like, such as "mysql> ". */
+const OTHER_PROMPT = /^[^>]{0,60}>+(?:\s|$)/;
 
-/** Whether Ctrl-U clears a line there: to an editor or a menu, it may mean anything. */
-export const hasLine = async (terminal: Pick<Terminal, 'foreground' | 'keyMode'>, output: string): Promise<boolean> => {
-  if (readsCommand(output)) return true;
+/**
+ * Whose line Ctrl-U clears there: to an editor or a menu, it may mean anything. Of an interpreter, nothing tells when it
+ * has carried out a line.
+ */
+export const lineOwner = async (
+  terminal: Pick<Terminal, 'foreground' | 'keyMode'>,
+  output: string,
+): Promise<'shell' | 'interpreter' | null> => {
+  if (readsCommand(output)) return 'shell';
   const [program, mode] = await Promise.all([terminal.foreground(), terminal.keyMode()]);
-  if (!program || !mode || WITH_SHELLS.test(program.name)) return looksLikeShellPrompt(output);
-  return program.isOwn || !mode.byKey;
+  if (program && mode && (program.isOwn || !mode.byKey)) return 'shell';
+  if (program && hasOtherScreen(output) && !WITH_SHELLS.test(program.name)) return null;
+  // As on another machine.
+  if (looksLikeShellPrompt(output)) return 'shell';
+  return OTHER_PROMPT.test(lastRow(output)) ? 'interpreter' : null;
 };
 
 export interface ClearedLine {
@@ -28,30 +40,36 @@ export interface ClearedLine {
   isWhole: boolean;
 }
 
-/** Answers undefined when nothing stood there. */
 export const clearLine = async (
   write: (keys: string) => void,
   screen: Screen,
   typist: Typist,
-  settle: { quiet: number; atMost: number },
-): Promise<ClearedLine | undefined> => {
-  const look = () => ({ row: screen.cursorRow, text: screen.aroundCursor[0] });
+  { quiet, atMost }: { quiet: number; atMost: number },
+): Promise<ClearedLine> => {
   // What a shell shows at the end of the row stands further off.
-  const goesOnBehind = () => /^ ?\S/.test(screen.aroundCursor[1]);
-  await typist.until(() => screen.isRead, settle.atMost);
-  const [typed, wentOn] = [look(), goesOnBehind()];
-  let now = typed;
-  for (let presses = 0; presses < MOST_CLEARS; presses++) {
-    const before = now;
-    const hasChanged = () => look().row !== before.row || look().text !== before.text;
-    write(CLEAR);
-    await typist.until(hasChanged, settle.quiet * 2);
-    if (!hasChanged()) break;
-    await typist.silence(settle);
-    now = look();
+  const goesOnBehind = () => /^ ?\S/.test(screen.cursor.behind);
+  await typist.until(() => screen.isRead, atMost);
+  const [typed, wentOn] = [screen.cursor, goesOnBehind()];
+  /** Other output, such as that of a job, only moves the cursor on. */
+  const isBackFrom = ({ line, before }: typeof typed) => {
+    const now = screen.cursor;
+    return now.line < line || (now.line === line && now.before.length < before.length);
+  };
+  // An empty line would not tell that the key was read, and Ctrl-Y would bring an older text into it.
+  if (!wentOn) {
+    write(' ');
+    await typist.until(() => screen.cursor.before !== typed.before, atMost);
   }
-  if (now === typed) return undefined;
+  for (let presses = 0; presses < MOST_CLEARS; presses++) {
+    const before = screen.cursor;
+    write(CLEAR);
+    await typist.until(() => isBackFrom(before), presses > 0 ? quiet * 2 : atMost);
+    if (!isBackFrom(before)) break;
+    await typist.silence({ quiet, atMost: quiet * 4 });
+  }
+  const now = screen.cursor;
   const isWhole = !goesOnBehind();
-  const isSeen = now.row === typed.row && typed.text.startsWith(now.text) && !(wentOn && isWhole);
-  return { keys: isSeen ? typed.text.slice(now.text.length) : BRING_BACK, isWhole };
+  const isSeen = now.line === typed.line && now.before.length <= typed.before.length && !(wentOn && isWhole);
+  const all = wentOn ? BRING_BACK : BRING_BACK + BACKSPACE;
+  return { keys: isSeen ? typed.before.slice(now.before.length) : all, isWhole };
 };

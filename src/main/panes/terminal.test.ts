@@ -245,14 +245,24 @@ test.runIf(process.platform === 'linux')(
   },
 );
 
-test.each([
-  ['behind its end', 'echo "ru"n A', /\$ echo "ru"n A$/],
-  ['in several lines', '\x1b[200~echo "ru"n A\necho "ru"n B\x1b[201~', /\$ echo "ru"n A\r?\n+\r?echo "ru"n B$/],
-])('what stands half typed in a shell, %s, is there again after a sent command', async (_, draft, shown) => {
+const HERE = "PS1='$ '; bind 'set enable-active-region off'\r";
+/** It gets each key, and doesn't say that its shell takes pastes. */
+const ELSEWHERE = "script -qc 'bash --norc --noediting' /dev/null\r";
+const LINES = ['echo "ru"n A', 'echo "ru"n B'];
+test.runIf(process.platform === 'linux').each([
+  ['behind its end', HERE, LINES[0]!, /\$ echo "ru"n A$/],
+  [
+    'in several lines',
+    HERE,
+    `\x1b[200~${LINES.join('\n')}\x1b[201~`,
+    /\$ echo "ru"n A\r?\n+\r?echo "ru"n B(?: [\b])?$/,
+  ],
+  ['in one behind another program', ELSEWHERE, LINES[0]!, /[$#] echo "ru"n A$/],
+])('what stands half typed in a shell, %s, is there again after a sent command', async (_, shell, draft, shown) => {
   await start({});
   const end = () => stripAnsi(output());
-  panes.write('pane', "PS1='$ '; bind 'set enable-active-region off'\r");
-  await expect.poll(end).toMatch(/\n\$ $/);
+  panes.write('pane', shell);
+  await expect.poll(end).toMatch(/\n\S*[$#] $/);
   panes.write('pane', draft);
   await expect.poll(end).toMatch(/"ru"n \w$/);
   for (const word of ['one', 'two']) {
@@ -263,6 +273,29 @@ test.each([
   expect(end()).not.toMatch(/^run/m);
   panes.write('pane', '\r');
   await expect.poll(end).toMatch(/^run A/m);
+});
+
+test('beside a job that prints, a sent command brings no older text into an empty line', async () => {
+  await start({});
+  panes.write('pane', '(until [ -e stop ]; do echo tick; sleep 0.1; done) &\r');
+  await expect.poll(output).toContain('tick\r\n');
+  panes.write('pane', 'echo "ru"n old\x15');
+  await panes.send('pane', 'touch stop');
+  await expect.poll(() => statuses().at(-1)).toBe('idle');
+  panes.write('pane', '\r');
+  await panes.send('pane', 'echo "ru"n new');
+  await expect.poll(output).toContain('run new');
+  expect(output()).not.toContain('run old');
+});
+
+test('what stands half typed comes back also when the sent command is ended by Ctrl-C', async () => {
+  await start({});
+  panes.write('pane', 'echo "ru"n old');
+  await expect.poll(output).toContain('old');
+  await panes.send('pane', 'echo "beg"un; sleep 60');
+  await expect.poll(output).toContain('begun');
+  panes.write('pane', '\x03');
+  await expect.poll(() => stripAnsi(output())).toMatch(/\^C[^]*"ru"n old$/);
 });
 
 test('a command is kept where the cursor stands within what is half typed', async () => {

@@ -19,7 +19,7 @@ import { wordsOf } from './lastAnswer.ts';
 import { HEARING_TIMINGS, isEffortCommand, Receipts, startsAnew } from './receipts.ts';
 import { Screen } from './screen.ts';
 import { ScrollbackBuffer } from './scrollback.ts';
-import { clearLine, hasLine } from './shellLine.ts';
+import { clearLine, lineOwner } from './shellLine.ts';
 import { type Stopped, Stopper, STOPPING_TIMINGS } from './stopper.ts';
 import { TerminalQuestions } from './terminalQuestions.ts';
 import { keysFor, takesOwnWords, Typist, TYPING_TIMINGS } from './typist.ts';
@@ -60,6 +60,7 @@ interface SessionOptions {
 /** The CLIs would overlook the words: "/new page is blank" would end the conversation, and reach nobody. */
 const seemsToStartAnew = (text: string) => /^\/(?:clear|new|reset)\s+\S/.test(text);
 
+const CTRL_C = '\x03';
 /** Ctrl-Z. */
 const SUSPEND = '\x1a';
 /** The terminal on screen says so when the person goes elsewhere. */
@@ -303,21 +304,22 @@ export class TerminalSession implements RunningPane {
   /** A shell would run what the person has begun to type together with what is typed now. */
   async #besideLine(type: () => Promise<Delivery>): Promise<Delivery> {
     const output = this.#output.tail(SCREEN_WINDOW);
-    if (this.#lastKeyAt === -Infinity || !(await hasLine(this.#terminal, output))) return type();
+    const owner = this.#lastKeyAt > -Infinity && (await lineOwner(this.#terminal, output));
+    if (!owner) return type();
     const { cols, rows } = this.#terminal;
     const screen = (this.#shellScreen = new Screen({ cols, rows }));
     screen.write(this.#output.tail(SCREEN_WINDOW));
     const write = (keys: string) => this.#terminal.write(keys);
-    const line = await clearLine(write, screen, this.#typist, this.#options.timings.AFTER_ECHO);
+    const { keys, isWhole } = await clearLine(write, screen, this.#typist, this.#options.timings.AFTER_ECHO);
     this.#shellScreen = undefined;
-    if (line && !line.isWhole) {
-      write(line.keys);
+    if (!isWhole || (keys && owner === 'interpreter')) {
+      write(keys);
       return this.#refuse('draft');
     }
     const at = performance.now();
     const delivery = await type();
-    if (line && delivery === 'taken') this.#lineAside = { keys: line.keys, at };
-    else if (line) write(line.keys);
+    if (keys && delivery === 'taken') this.#lineAside = { keys, at };
+    else write(keys);
     return delivery;
   }
 
@@ -579,7 +581,8 @@ export class TerminalSession implements RunningPane {
       const { pending } = this.#program;
       const isAnswer = pending !== null && pending.kind !== 'text' && isTyped(data) && !CANCELLING_KEYS.includes(data);
       if (isEnter || isAnswer) this.#mustRest = undefined;
-      this.#lastKeyAt = isEnter && data.endsWith('\r') ? -Infinity : performance.now();
+      const leavesNothing = (isEnter && data.endsWith('\r')) || (this.#cli.isPlain && data === CTRL_C);
+      this.#lastKeyAt = leavesNothing ? -Infinity : performance.now();
       if (isEnter) {
         this.#turn = {};
         this.#lastEnterAt = performance.now();
