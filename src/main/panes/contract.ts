@@ -79,6 +79,8 @@ export interface RunningPane {
   send?(prompt: string, options?: SendOptions): Promise<Delivery>;
   /** Why the last prompt was not taken, in a few words for the maestro; null when it was. */
   readonly whyRefused?: string | null;
+  /** The same for the person, where it tells them what to do. */
+  readonly whyNotSent?: string | undefined;
   /** Raw keystrokes of the terminal on screen. */
   write?(data: string): void;
   readonly pending?: PendingPrompt | null;

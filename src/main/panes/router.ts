@@ -115,6 +115,9 @@ export class PaneRouter {
   whyRefused(paneId: string): string | null {
     return this.#running.get(paneId)?.whyRefused ?? null;
   }
+  whyNotSent(paneId: string): string | undefined {
+    return this.#running.get(paneId)?.whyNotSent;
+  }
   write(paneId: string, data: string): void {
     this.#whenAwake(paneId, (pane) => pane.write?.(data));
   }

@@ -303,6 +303,7 @@ test('a command is kept where the cursor stands within what is half typed', asyn
   panes.write('pane', 'echo "ru"n old\x1b[D\x1b[D');
   await expect.poll(output).toContain('old');
   expect(await panes.send('pane', 'echo "ne"w')).toBe('takenBack');
+  expect(panes.whyNotSent('pane')).toContain('Finish or clear it');
   panes.write('pane', 'c\r');
   await expect.poll(output).toContain('run ocld');
 });

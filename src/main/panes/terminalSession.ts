@@ -21,6 +21,7 @@ import { Screen } from './screen.ts';
 import { ScrollbackBuffer } from './scrollback.ts';
 import { clearLine, lineOwner } from './shellLine.ts';
 import { type Stopped, Stopper, STOPPING_TIMINGS } from './stopper.ts';
+import { say } from './texts.ts';
 import { TerminalQuestions } from './terminalQuestions.ts';
 import { keysFor, takesOwnWords, Typist, TYPING_TIMINGS } from './typist.ts';
 
@@ -120,7 +121,7 @@ export class TerminalSession implements RunningPane {
   #lineAside: { keys: string; at: number } | undefined;
   /** That of a shell, only while it is looked at. */
   #shellScreen: Screen | undefined;
-  #whyRefused: string | null = null;
+  #refused: keyof typeof REFUSALS | null = null;
   #watcher: PaneWatcher | undefined;
   #closed = false;
 
@@ -185,7 +186,11 @@ export class TerminalSession implements RunningPane {
     return this.#program.pending;
   }
   get whyRefused(): string | null {
-    return this.#whyRefused;
+    return this.#refused && REFUSALS[this.#refused];
+  }
+  get whyNotSent(): string | undefined {
+    if (this.#refused === 'draft') return say('draftInTheWay');
+    return this.#refused === 'works' ? say('stillWorks') : undefined;
   }
   get droppedModes(): string {
     return this.#redraws ? '' : this.#output.droppedModes;
@@ -252,7 +257,7 @@ export class TerminalSession implements RunningPane {
   }
 
   #refuse(why: keyof typeof REFUSALS): Delivery {
-    this.#whyRefused = REFUSALS[why];
+    this.#refused = why;
     return 'takenBack';
   }
 
@@ -270,7 +275,7 @@ export class TerminalSession implements RunningPane {
       if (!mayBegin()) return 'busy';
       // What may wait does so until the person has seen to the limit or the login.
       if (!program.holdsPrompts && (mayInterrupt || !program.pending)) return undefined;
-      this.#whyRefused = isView(program.pending) ? REFUSALS.view : REFUSALS.asks;
+      this.#refused = isView(program.pending) ? 'view' : 'asks';
       return 'asks';
     };
     const isHeldBack =
@@ -288,7 +293,7 @@ export class TerminalSession implements RunningPane {
       const wish = { isWithdrawn, mayBegin, returned };
       const isTaken = await this.#submit(returned === undefined ? prompt : `\n\n${prompt}`, known, wish);
       if (isTaken && !isWithdrawn()) {
-        this.#whyRefused = null;
+        this.#refused = null;
         onTaken();
       }
       if (!isTaken && !program.holdsPrompts) await this.#typist.clearInput();

@@ -17,5 +17,13 @@ export const say = sentences({
     en: 'the agent went on working after it was told to stop, so its program was ended',
     pt: 'o agente continuou trabalhando depois de receber a ordem de parar, então o programa foi encerrado',
   },
+  draftInTheWay: {
+    en: 'Not sent: what you have begun to type in the terminal could not be set aside. Finish or clear it, then send again.',
+    pt: 'Não enviado: não foi possível pôr de lado o que você começou a digitar no terminal. Termine ou apague esse texto e envie de novo.',
+  },
+  stillWorks: {
+    en: 'Not sent: the agent is at work and did not stop for it. Send it again in a moment.',
+    pt: 'Não enviado: o agente está trabalhando e não parou para isso. Envie de novo daqui a pouco.',
+  },
   notLaunched: { en: 'could not start "{{program}}": {{reason}}', pt: 'não consegui subir "{{program}}": {{reason}}' },
 });

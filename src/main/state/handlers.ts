@@ -66,9 +66,10 @@ export const stateHandlers = (state: AppState, getWindow: () => Window | null) =
       }
     },
     'pane:close': async ({ paneId }) => ({ closed: await panes.closePane(paneId) }),
-    'pane:send': async ({ paneId, prompt, attachments: files }) => ({
-      accepted: await state.missions.sendUserPaneMessage(paneId, prompt, files),
-    }),
+    'pane:send': async ({ paneId, prompt, attachments: files }) => {
+      const accepted = await state.missions.sendUserPaneMessage(paneId, prompt, files);
+      return { accepted, why: accepted ? undefined : panes.whyNotSent(paneId) };
+    },
     'pane:sendSecret': async ({ paneId, secret }) => ({ accepted: await panes.sendSecretToPane(paneId, secret) }),
     'pane:write': ({ paneId, data }) => {
       panes.writeToPane(paneId, data);

@@ -42,6 +42,8 @@ export interface Panes {
   ): Promise<Delivery>;
   /** Why the pane's last prompt was not taken; null when that is not known. */
   whyRefused(paneId: string): string | null;
+  /** The same for the person, in the UI's language. */
+  whyNotSent(paneId: string): string | undefined;
   /**
    * Like `sendToPane`, but interrupts nothing: at a pane that works, the prompt waits in line, at this place counted from 1.
    * `onTaken` is called once the agent has it. One that never gets there is reported to the maestro of `missionId`, also

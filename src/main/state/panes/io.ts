@@ -8,6 +8,7 @@ type PaneIo = Pick<
   Panes,
   | 'sendToPane'
   | 'whyRefused'
+  | 'whyNotSent'
   | 'writeToPane'
   | 'sendSecretToPane'
   | 'interruptPane'
@@ -38,6 +39,7 @@ export const paneIo = ({ state, panes, now }: StateContext<'panes'>, facts: Pane
     return 'taken';
   },
   whyRefused: (paneId) => panes.whyRefused(paneId),
+  whyNotSent: (paneId) => panes.whyNotSent(paneId),
   writeToPane: (paneId, data) => panes.write(paneId, data),
   sendSecretToPane: (paneId, secret) => panes.sendSecret(paneId, secret),
   interruptPane(paneId) {

@@ -9,7 +9,7 @@ import { PaneQuickInput } from './PaneQuickInput.tsx';
 
 let bridge: FakeBridge;
 let question = '';
-let answer: (accepted: boolean) => void;
+let answer: (accepted: boolean, why?: string) => void;
 beforeEach(() => {
   useApp.setState(emptyAppState);
   useDrafts.setState({}, true);
@@ -17,7 +17,7 @@ beforeEach(() => {
   useDraftFiles.setState({}, true);
   bridge = createFakeBridge({
     replies: {
-      'pane:send': () => new Promise((resolve) => (answer = (accepted) => resolve({ accepted }))),
+      'pane:send': () => new Promise((resolve) => (answer = (accepted, why) => resolve({ accepted, why }))),
       'pane:answer': ({ text }) => ({ accepted: /^\d$/.test(text) }),
       'pane:sendSecret': { accepted: true },
       'pane:question': () => ({ question, choices: ['Yes', 'No'], firstNumber: 1, takesAnswer: true }),
@@ -139,6 +139,15 @@ test('half a message and its picture wait while another mission shows, and for t
   await act(async () => answer(true));
   expect(bridge.inputs('pane:send')).toMatchObject([{ prompt: 'Use a friendly', attachments: [{ name: 'a.png' }] }]);
   expect(screen.queryByText('a.png')).toBeNull();
+});
+
+test('a refused message stays, with what the person can do about it', async () => {
+  show({ status: 'thinking' });
+  type('with tests');
+  enter();
+  await act(async () => answer(false, 'Clear the line first.'));
+  expect(field().value).toBe('with tests');
+  expect(screen.getByText('Clear the line first.')).toBeDefined();
 });
 
 test('files can go out alone, and once', async () => {

@@ -54,7 +54,7 @@ export function PaneQuickInput({ pane, accent }: PaneQuickInputProps) {
   const maestroOf = pane.engine === 'maestro' ? pane.missionId : null;
   const draftId = maestroOf ?? pane.id;
   const [text, setText] = useDraft(draftId, maestroOf ? useDrafts : usePaneDrafts);
-  const [isRefused, setRefused] = useState(false);
+  const [refusal, setRefusal] = useState<{ why?: string | undefined }>();
   const question = asks?.takesAnswer ? asks.question : '';
   /** What was asked when the text was begun. It answers no question that has come meanwhile, and is no message. */
   const [answered, setAnswered] = useDraft(`${pane.id} answers`, usePaneDrafts);
@@ -74,7 +74,7 @@ export function PaneQuickInput({ pane, accent }: PaneQuickInputProps) {
     const prompt = message.trim();
     const asked = prompt && answered;
     if (asked && asked !== question) {
-      setRefused(true);
+      setRefusal({});
       setAnswered('');
       return false;
     }
@@ -82,15 +82,12 @@ export function PaneQuickInput({ pane, accent }: PaneQuickInputProps) {
     if (!prompt && files.length === 0) return false;
     for (const { path } of files) filesUnderway.add(path);
     const sent = asked ? evu.pane.answer(pane.id, asked, prompt) : evu.pane.send(pane.id, prompt, files);
-    const accepted = await sent.then(
-      (answer) => answer.accepted,
-      () => false, // the field tells both
-    );
+    const { accepted, why } = await sent.catch(() => ({ accepted: false, why: undefined })); // the field tells both
     for (const { path } of files) {
       filesUnderway.delete(path);
       if (accepted) attachments.remove(path);
     }
-    setRefused(!accepted);
+    setRefusal(accepted ? undefined : { why });
     if (accepted) setAnswered('');
     return accepted;
   };
@@ -102,9 +99,9 @@ export function PaneQuickInput({ pane, accent }: PaneQuickInputProps) {
   };
   const change = (value: string) => {
     const isBegunAnew = value[0] !== text[0];
-    if (isBegunAnew || isRefused) setAnswered(question); // a refusal shows it
+    if (isBegunAnew || refusal) setAnswered(question); // a refusal shows it
     setText(value);
-    setRefused(false);
+    setRefusal(undefined);
   };
   const dictate = (said: string) => {
     if (speaksAtOnce) void say(said);
@@ -116,7 +113,7 @@ export function PaneQuickInput({ pane, accent }: PaneQuickInputProps) {
   // An address that was broken into lines is still one.
   const Line = (pane.engine === 'browser' ? 'input' : 'textarea') as 'textarea';
   const isBusy = !asksPassword && canInterrupt(pane);
-  const look = asksPassword ? 'is-secret' : isRefused ? 'is-refused' : '';
+  const look = asksPassword ? 'is-secret' : refusal ? 'is-refused' : '';
   /** A file is attached in the midst of a message, which goes on afterwards. */
   const press = (event: MouseEvent) => {
     if (hasFocus && !(event.target as Element).matches('input, textarea')) event.preventDefault();
@@ -137,7 +134,9 @@ export function PaneQuickInput({ pane, accent }: PaneQuickInputProps) {
         <Problem>
           {question && asks?.choices.length
             ? t('pane.answerFirst', { question: hint, choices: asks.choices.join(' ') })
-            : t(hasEnded(pane) ? 'pane.ended' : 'pane.sendFailed')}
+            : hasEnded(pane)
+              ? t('pane.ended')
+              : (refusal?.why ?? t('pane.sendFailed'))}
         </Problem>
       )}
       <div className={`quick ${look}`} onMouseDown={press}>
@@ -151,7 +150,7 @@ export function PaneQuickInput({ pane, accent }: PaneQuickInputProps) {
             aria-label={hint}
             placeholder={hint}
             title={asks ? [asks.question, ...asks.choices].join('\n') : undefined}
-            aria-invalid={isRefused}
+            aria-invalid={refusal !== undefined}
             value={text}
             onChange={({ currentTarget: { value } }) => {
               change(value);

@@ -5,7 +5,8 @@ import { count } from '../../schema.ts';
 import { channel } from '../channel.ts';
 import { PaneCreateInput, PaneIdInput, PaneSecretInput, PaneSendInput, PaneWriteInput } from '../records.ts';
 
-const Accepted = z.object({ accepted: z.boolean() });
+/** `why` it was not: told to the person, where they can do something about it. */
+const Accepted = z.object({ accepted: z.boolean(), why: z.string().optional() });
 const Ok = z.object({ ok: z.boolean() });
 
 export const paneChannels = {
