@@ -176,7 +176,7 @@ export function PaneQuickInput({ pane, accent }: PaneQuickInputProps) {
             <Dictation onText={dictate} shownAs={speaksAtOnce ? pane.id : null} />
           </>
         )}
-        {isBusy ? (
+        {isBusy && (
           <RequestButton
             small
             label={t('pane.interrupt')}
@@ -184,7 +184,8 @@ export function PaneQuickInput({ pane, accent }: PaneQuickInputProps) {
             request={() => evu.pane.interrupt(pane.id)}
             onMouseDown={keepKeyboard}
           />
-        ) : (
+        )}
+        {(sending || !isBusy) && (
           <span className="enter">{sending ? <i className="spinner" /> : <CornerDownLeft className="icon" />}</span>
         )}
       </div>
