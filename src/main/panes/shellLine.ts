@@ -33,6 +33,9 @@ export const lineOwner = async (
   return OTHER_PROMPT.test(lastRow(output)) ? 'interpreter' : null;
 };
 
+/** A prompt may hold a clock. */
+const shapeOf = (text: string) => text.replace(/\d/g, '0');
+
 export interface ClearedLine {
   /** The keys that bring it back. */
   keys: string;
@@ -69,7 +72,8 @@ export const clearLine = async (
   }
   const now = screen.cursor;
   const isWhole = !goesOnBehind();
-  const isSeen = now.line === typed.line && now.before.length <= typed.before.length && !(wentOn && isWhole);
+  const isSeen =
+    now.line === typed.line && shapeOf(typed.before).startsWith(shapeOf(now.before)) && !(wentOn && isWhole);
   const all = wentOn ? BRING_BACK : BRING_BACK + BACKSPACE;
   return { keys: isSeen ? typed.before.slice(now.before.length) : all, isWhole };
 };

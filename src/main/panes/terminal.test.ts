@@ -308,6 +308,17 @@ test('a command is kept where the cursor stands within what is half typed', asyn
   await expect.poll(output).toContain('run ocld');
 });
 
+test('a command is kept while the history is searched, and what was found stands there', async () => {
+  await start({});
+  panes.write('pane', 'echo "ru"n old\r');
+  await expect.poll(output).toContain('run old');
+  panes.write('pane', '\x12"ru');
+  await expect.poll(output).toContain('search');
+  expect(await panes.send('pane', 'echo "ne"w')).toBe('takenBack');
+  panes.write('pane', '\r');
+  await expect.poll(() => output().split('run old')).toHaveLength(3);
+});
+
 describe('questions', () => {
   test('a menu holds back prompts, refuses a wrong number and is answered once', async () => {
     const menu = { ask: { kind: 'menu', choices: ['Yes', 'Always', 'No'] } };
