@@ -133,11 +133,11 @@ export class PageRequests {
     return this.#giveFile(session, requestId, request.url, type, isAsked ? undefined : asker);
   }
 
-  /** Whether the page has to be loaded anew now that it may ask the person to sign in. True once for each such page. */
+  /** Whether the page has to be loaded anew once it may ask the person to sign in. True once for each such page. */
   takeUnasked(): boolean {
-    const wants = this.#unasked === this.#document;
+    if (this.#unasked !== this.#document) return false;
     this.#unasked = undefined;
-    return wants;
+    return true;
   }
 
   /** Shows what the server says to whoever has not signed in: its order to ask for that is left out. */
