@@ -7,12 +7,18 @@ declare const steer: ((way: 'back' | 'forward' | 'reload') => void) | undefined;
 export const keepShortcuts: PageCalls['keepShortcuts'] = () => {
   const mac = navigator.userAgent.includes('Mac');
 
-  const isBrowsers = ({ key, keyCode, altKey, ctrlKey, metaKey, shiftKey }: KeyboardEvent) => {
+  const isEditor = (target?: EventTarget | null) => (target as HTMLElement | null)?.isContentEditable;
+  const isField = (element: Element | null) => isEditor(element) || element?.closest?.('input, textarea');
+
+  const isBrowsers = (event: KeyboardEvent) => {
+    const { key, keyCode, altKey, ctrlKey, metaKey, shiftKey } = event;
     // The browser goes by the key's code, which is that of a Latin letter in every layout.
     const name = keyCode >= 65 && keyCode <= 90 ? String.fromCharCode(keyCode) : key;
     if ((mac ? metaKey : ctrlKey) && !altKey) {
-      // Where text has a style, these change it. Elsewhere, U would show the page's source in a window.
-      if (!shiftKey && /^[BIU]$/.test(name)) return !document.queryCommandEnabled('bold');
+      // Where text has a style, these change it. Elsewhere, U would show the app's source in a window: also on a button
+      // beside that text, which still looks selected.
+      if (!shiftKey && /^[BIU]$/.test(name))
+        return !(isEditor(event.composedPath()[0]) && document.queryCommandEnabled('bold'));
       const editing = shiftKey ? /^[VZ]$/ : /^([ACVXYZ]|Delete|Insert)$/;
       return !editing.test(name) && !/^(Arrow.*|Home|End|Backspace|Enter|[-+=0])$/.test(name);
     }
@@ -30,8 +36,6 @@ export const keepShortcuts: PageCalls['keepShortcuts'] = () => {
     if (way && event.isTrusted && !event.defaultPrevented && typeof steer === 'function') steer(way);
   };
 
-  const isField = (element: Element | null) =>
-    (element as HTMLElement | null)?.isContentEditable || element?.closest?.('input, textarea');
   const hasUseForMenu = (event: MouseEvent) => {
     const target = event.composedPath()[0] as Element;
     const selection = getSelection();
