@@ -327,6 +327,27 @@ describe.skipIf(lacks('certificates'))('recording in a real browser', () => {
     expect(JSON.stringify(reports)).not.toMatch(/vera|bob|news/i);
   });
 
+  test('what the person takes from the suggestions of a field is not lost', async () => {
+    const { view, click, type, steps } = await record(`<input list="fruit" aria-label="Fruit"><input aria-label="Note">
+      <input list="fruit" aria-label="Other"><datalist id="fruit"><option>Apple<option>Plum</datalist>`);
+    const { left, bottom } = await view.run(`document.querySelector('input').getBoundingClientRect().toJSON()`);
+    await clickAsPerson(view, left + 5, bottom - 5);
+    await clickAsPerson(view, left + 5, bottom + 10);
+    expect(await view.run(`document.querySelector('input').value`)).toBe('Apple');
+    await click('input + input');
+    const box = await view.run(`document.querySelectorAll('input')[2].getBoundingClientRect().toJSON()`);
+    await clickAsPerson(view, box.left + 5, box.bottom - 5);
+    await type('lu');
+    for (const key of ['ArrowDown', 'Enter']) {
+      const page = await view.debug();
+      for (const kind of ['rawKeyDown', 'keyUp'] as const)
+        await page.send('Input.dispatchKeyEvent', { type: kind, key });
+    }
+    expect(await view.run(`document.querySelectorAll('input')[2].value`)).toBe('Plum');
+    await click('input + input');
+    expect(await steps()).toEqual(['type Fruit param', 'type Other param']);
+  });
+
   test('what is written or pressed in a frame is a step that stays with the person', async () => {
     const { site } = browser;
     const foreign = site.origin.replace('localhost', '127.0.0.1');
