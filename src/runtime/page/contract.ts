@@ -8,7 +8,7 @@ export interface PageCalls {
   keepShortcuts(): void;
   reportPrints(): void;
   stayAt(root: string): void;
-  suggest(agentsTwist: number): void;
+  suggest(): void;
   untilInFrame(): Promise<boolean>;
   untilStill(): Promise<void>;
   watchPage(): void;
@@ -55,6 +55,8 @@ export interface Hands {
   comeBack(): Element | undefined;
   /** No stray key is on its way any more. */
   release(): void;
+  /** Who has pressed a key or clicked last. Undefined before anybody has. */
+  writer(): 'agent' | 'person' | undefined;
   /** Takes over, and lets the agent's keys go to this field alone. */
   aimAt(field: Element | null): void;
   /** To what has the focus, unless that is kept. */

@@ -1,20 +1,21 @@
-import type { PageCalls } from './contract.ts';
+import type { Hands, PageCalls } from './contract.ts';
+
+declare const evuHands: Hands;
 
 /**
  * Runs in every document. The browser shows what a field suggests (`<datalist>`) in its own tabs only, so it is drawn here,
  * for the person alone. Whoever looks at the page by a script, as agents do, finds it as if nothing lay over it.
  */
-export const suggest: PageCalls['suggest'] = (agentsTwist) => {
+export const suggest: PageCalls['suggest'] = () => {
   let field: HTMLInputElement | undefined;
   let box: HTMLElement | undefined;
   let rows: HTMLElement[] = [];
   let chosen = -1;
-  /** The last key or click was the person's. */
-  let isTheirs = false;
   /** What was taken from the list, until the browser tells the page of that change a second time. */
   let taken: { field: HTMLInputElement; value: string } | undefined;
   let swallowsClick = false;
 
+  const isPersons = () => evuHands.writer() === 'person';
   const close = () => {
     box?.remove();
     [field, box, rows, chosen] = [undefined, undefined, [], -1];
@@ -58,11 +59,10 @@ export const suggest: PageCalls['suggest'] = (agentsTwist) => {
 
   const take = (row: number) => {
     const [input, value] = [field!, rows[row]!.dataset.value!];
-    close();
     taken = undefined;
     input.select();
-    isTheirs = false; // the list stays closed
     document.execCommand('insertText', false, value);
+    close();
     input.dispatchEvent(new Event('change', { bubbles: true }));
     taken = { field: input, value: input.value };
   };
@@ -80,10 +80,9 @@ export const suggest: PageCalls['suggest'] = (agentsTwist) => {
     addEventListener(type, (event) => event.isTrusted && hear(event), { capture: true, passive: false });
 
   listen('keydown', (event) => {
-    const { key, location, code } = event;
+    const { key } = event;
     swallowsClick = false; // a key can click, too
-    isTheirs = location !== KeyboardEvent.DOM_KEY_LOCATION_NUMPAD || code.startsWith('Numpad');
-    if (!isTheirs || event.isComposing) return close();
+    if (!isPersons() || event.isComposing) return close();
     const step = { ArrowDown: 1, ArrowUp: -1 }[key];
     if (!field) {
       const input = step && fieldOf(event);
@@ -103,7 +102,7 @@ export const suggest: PageCalls['suggest'] = (agentsTwist) => {
   });
   listen('input', (event) => {
     const input = fieldOf(event);
-    if (input && isTheirs) open(input);
+    if (input && isPersons()) open(input);
   });
   listen('change', (event) => {
     const { field: input, value } = taken ?? {};
@@ -119,8 +118,7 @@ export const suggest: PageCalls['suggest'] = (agentsTwist) => {
     });
   listen('pointermove', (event) => field && rowAt(event) >= 0 && mark(rowAt(event)));
   listen('pointerdown', (event) => {
-    isTheirs = event.twist !== agentsTwist;
-    const row = isTheirs ? rowAt(event) : -1;
+    const row = isPersons() ? rowAt(event) : -1;
     swallowsClick = row >= 0;
     if (row >= 0) take(row);
     else close();
@@ -129,7 +127,7 @@ export const suggest: PageCalls['suggest'] = (agentsTwist) => {
     listen(type, (event) => swallowsClick && consume(event));
   listen('click', (event) => {
     const input = fieldOf(event);
-    if (input && isTheirs) open(input);
+    if (input && isPersons()) open(input);
   });
   listen('wheel', (event) => {
     if (!field || rowAt(event) < 0) return;
