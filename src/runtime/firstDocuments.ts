@@ -38,7 +38,7 @@ class FirstDocuments {
   }
 
   /** The window that this page has opened and that has just got an element. Undefined when it is closed already. */
-  async windowOf(opener: string): Promise<string | undefined> {
+  async windowOf(opener: string): Promise<Protocol.Target.TargetInfo | undefined> {
     for (let tries = 0; tries < TRIES; tries++) {
       const { targetInfos } = await this.#browser.send('Target.getTargets');
       const found = targetInfos.find(({ type, targetId, openerId }) => {
@@ -48,7 +48,7 @@ class FirstDocuments {
       });
       if (!found) continue;
       this.#new.get(found.targetId)!.isTaken = true;
-      return found.targetId;
+      return found;
     }
     return undefined;
   }

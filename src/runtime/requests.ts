@@ -46,11 +46,14 @@ export class PageRequests {
   #next = '';
   /** The document whose server wants the person to sign in, while they cannot be asked. */
   #unasked: string | undefined;
+  /** The windows that have opened one another. */
+  #related = new Set<PageRequests>([this]);
   /** The local file of each document. It is learnt as the page begins, which can call itself anything afterwards. */
   readonly #files = new Map<string, string>();
 
   constructor(parts: Parts) {
     this.#parts = parts;
+    parts.page.on('detached', () => this.#related.delete(this));
   }
 
   sentTo(address: string): void {
@@ -58,9 +61,10 @@ export class PageRequests {
   }
 
   /** A page of this computer may lead to those beside it also in a new window. */
-  openedBy(opener: PageRequests): void {
+  openedBy(opener: PageRequests, hasOpener: boolean): void {
     const file = opener.#files.get(opener.#document);
     if (file) this.#files.set(this.#document, file);
+    if (hasOpener) this.#related = opener.#related.add(this);
   }
 
   /** `first` hands on the first document of a new window, for which the browser asks by a session of its own. */
@@ -127,9 +131,10 @@ export class PageRequests {
     if (sendsAgain && !(await questions.mayGo('resend', fromView(request.url)))) return refuse();
     if (!isLocal(request.url)) return goOn();
     const asker = this.#files.get(this.#document);
-    const isAsked = by === 'app' && isDocument;
+    const isAsked = isOurs && isDocument;
     if (!isAsked && asker === undefined) return refuse();
-    const type = isDocument && !mainFrame ? 'Frame' : resourceType;
+    // Whoever has hold of this window could read there what is of their own site.
+    const type = isDocument && (!mainFrame || this.#related.size > 1) ? 'Frame' : resourceType;
     return this.#giveFile(session, requestId, request.url, type, isAsked ? undefined : asker);
   }
 
@@ -158,6 +163,7 @@ export class PageRequests {
   ): Promise<void> {
     const file = await readLocal(url, resourceType, asker).catch(() => {});
     if (file && file.place !== url) {
+      if (asker === undefined) this.sentTo(file.place);
       const responseHeaders = [{ name: 'Location', value: file.place }];
       await session.send('Fetch.fulfillRequest', { requestId, responseCode: 302, responseHeaders });
       return;
