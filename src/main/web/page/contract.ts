@@ -92,7 +92,7 @@ export interface Steps {
     judged: string | null,
     until: number,
   ): StepAnswer;
-  /** As a press on that button does: many a page takes over a field's text only then. */
+  /** As a press on that button does, or Enter in that field: many a page takes over a field's text only then. */
   leaveField(index: number, until: number): StepAnswer;
   submit(index: number, until: number): StepAnswer;
   picker(index: number): StepAnswer<{ via: string }>;

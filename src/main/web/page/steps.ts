@@ -194,9 +194,16 @@ export const steps = (page: Prelude): Steps => {
         if (page.disabledOf(element)) return refuse('disabled');
         if (!page.formOf(element)) return refuse('no-form');
         hands.take();
-        const active = get(document, 'activeElement') as HTMLElement | null;
-        if (active && active !== get(document, 'body')) get(active, 'blur').call(active);
-        if (!page.isTextEntry(element)) get(element, 'focus').call(element);
+        const root = Node.prototype.getRootNode.call(element) as Document | ShadowRoot;
+        const focused = () => (get(root, 'activeElement') ?? get(document, 'activeElement')) as HTMLElement | null;
+        const left = focused();
+        if (left === element) {
+          // Enter in a field sends it from there: what closes or empties itself once it is left must not.
+          if (page.isTextEntry(element)) element.dispatchEvent(new Event('change', { bubbles: true }));
+          return { ok: true };
+        }
+        get(element, 'focus').call(element); // at once: what is open around both would close in between
+        if (left && focused() === left) get(left, 'blur').call(left);
         return { ok: true };
       }),
 
