@@ -17,9 +17,11 @@ export const paste = async (focused: () => Element | null, text: string, until: 
   const box = focused();
   const isLate = Date.now() > until; // the page was frozen
   if (!box || box instanceof HTMLInputElement || isLate) return false;
-  // A code editor draws its text beside a hidden box, which it empties at once.
-  const around = box.parentElement?.parentElement;
-  const held = () => (box instanceof HTMLTextAreaElement ? `${box.value}\n${around?.textContent}` : box.innerHTML);
+  // A code editor draws its text beside a hidden box, which it empties at once. What else changes there is no answer.
+  const close = (words: string) => words.replace(/[\s\u200B]+/g, '');
+  const lastWords = close(text.trimEnd().replace(/^.*[\r\n]/s, '')).slice(-20);
+  const timesShown = () => close(box.parentElement?.parentElement?.textContent ?? '').split(lastWords).length;
+  const held = () => (box instanceof HTMLTextAreaElement ? `${timesShown()} ${box.value}` : box.innerHTML);
   const before = held();
   const clipboardData = new DataTransfer();
   clipboardData.setData('text/plain', text);
