@@ -416,6 +416,29 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
         this.parentElement.nextSibling.innerText = event.clipboardData.getData('text/plain')"></textarea></div><pre></pre></div>`,
     );
     expect(await act(code, 'Code', 'type', { text: 'let a = 1' })).toMatchObject({ ok: true });
+
+    const refused = await it.list(
+      '/refused',
+      `<div><output>0</output><div><textarea aria-label="Code" onpaste="event.preventDefault()"></textarea></div></div>
+      <script>setInterval(() => document.querySelector('output').value++, 100)</script>`,
+    );
+    expect((await act(refused, 'Code', 'type', { text: 'let a = 1' })).message).toContain('shows nothing of it');
+  });
+
+  test('what closes, empties or moves once a field is left does so to nothing that was meant', async () => {
+    const list = await it.list(
+      '/leaves',
+      `<output id="sent"></output><div id="panel"><form onsubmit="event.preventDefault(); sent.value += field.value + ' '">
+      <input id="field" aria-label="Search" onblur="setTimeout(() => { space.style.height = '60px'; })">
+      <p id="space" style="margin: 0"></p><button>Go</button></form></div>
+      <script>panel.addEventListener('focusout', (event) => panel.contains(event.relatedTarget) || panel.remove())</script>`,
+    );
+    await act(list, 'Search', 'type', { text: 'a' });
+    await act(list, 'Search', 'submit');
+    await act(list, 'Go', 'click');
+    await act(list, 'Search', 'type', { text: 'b' });
+    await act(list, 'Go', 'submit');
+    expect(await it.inPage('document.querySelector("output").value')).toBe('a a ab ');
   });
 
   test('a page that formats a text, or takes it over later, has it before the next step', async () => {
