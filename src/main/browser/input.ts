@@ -1,9 +1,11 @@
 /** Clicks, keys and text as a person's hands make them, one at a time and visible. */
 import { setTimeout as wait } from 'node:timers/promises';
 import { cutText } from '@halvek/shared/values';
+import { ignoreGone } from '../../runtime/commandError.ts';
 import { HANDS_WORLD } from '../../runtime/hands.ts';
 import type { BoxInFocus } from './page/contract.ts';
 import type { Keys } from '../../runtime/page/contract.ts';
+import { PersonTypesBesideError } from '../../runtime/view.ts';
 import type { BrowserPane } from './pane.ts';
 import { pageCall, pageFunction } from './pageScripts.ts';
 import { say } from './texts.ts';
@@ -36,8 +38,8 @@ export interface TypeOptions {
 }
 
 export class TypingStoppedError extends Error {
-  constructor(typed: number) {
-    super(`typing stopped after ${typed} characters`);
+  constructor(typed: number, why = '') {
+    super(`${why}typing stopped after ${typed} characters`);
   }
 }
 
@@ -177,7 +179,8 @@ export class PaneInput {
     }
     await this.#aimAtFocus('text');
     if (takes === 'text') return this.#type(text, options);
-    await this.#typeKeys(text.replace(/\s+/g, ' ').trim());
+    const keys = text.replace(/\s+/g, ' ').trim();
+    await this.#typeKeys(keys, await pane.askHands('taken()'), () => options.signal?.throwIfAborted());
     this.noteTyped(text);
     return true;
   }
@@ -188,12 +191,20 @@ export class PaneInput {
     this.#pane.recordAction('type', `(${text.length} chars)`);
   }
 
-  /** The keys arrive in the field that was aimed at, or nowhere. */
-  async #typeKeys(keys: string, typedBefore = 0, total = keys.length): Promise<void> {
-    const earlier: number | undefined = await this.#pane.askHands('taken()');
-    if (earlier !== undefined) await this.#pane.page().typeKeys(keys);
-    const taken: number | undefined = earlier === undefined ? undefined : await this.#pane.askHands('taken()');
-    if (earlier !== undefined && taken === earlier + Array.from(keys).length) return;
+  /** The keys arrive in the field that was aimed at, or nowhere. It had taken `earlier` keys before; answers how many now. */
+  async #typeKeys(
+    keys: string,
+    earlier: number | undefined,
+    leaving: () => void,
+    { typedBefore = 0, total = keys.length, pauseMs = 0 } = {},
+  ): Promise<number> {
+    let taken: number | undefined;
+    if (earlier !== undefined) {
+      await this.#pane.page().typeKeys(keys, leaving);
+      const afterPause = `new Promise((passed) => setTimeout(passed, ${pauseMs})).then(() => evuHands.taken())`;
+      taken = await this.#pane.page().run(afterPause, HANDS_WORLD).catch(ignoreGone);
+      if (taken === earlier + Array.from(keys).length) return taken;
+    }
     const typed = earlier === undefined || taken === undefined ? undefined : typedBefore + taken - earlier;
     this.#pane.appendLog(say('typingStopped', { typed: typed ?? '?', total }));
     this.#pane.recordAction('type', `(${typed ?? '?'}/${total} chars, focus lost)`);
@@ -233,15 +244,19 @@ export class PaneInput {
       if (!isTaken && goesOn()) throw refuse(isTaken === null ? 'focus-moved' : 'not-taken');
       await page.press('Control'); // as at the end of Ctrl+V: many a page looks only then at what a box holds
     } else if (box === 'unknown') {
-      await page.insertText(line);
+      await page.insertText(line, goesOn);
     } else {
       const keys = Array.from(line);
-      const atOnce = keys.length > FORMATTED_MAX ? TYPE_CHUNK : 1;
+      const [atOnce, pauseMs] = keys.length > FORMATTED_MAX ? [TYPE_CHUNK, 0] : [1, KEY_PAUSE_MS];
+      let taken: number | undefined = await pane.askHands('taken()');
       while (keys.length > 0) {
         if (!goesOn()) return false;
-        if (typed > 0 && atOnce === 1) await page.pause(KEY_PAUSE_MS);
         const chunk = keys.splice(0, atOnce).join('');
-        await this.#typeKeys(chunk, typed, text.length);
+        const typing = this.#typeKeys(chunk, taken, goesOn, { typedBefore: typed, total: text.length, pauseMs });
+        taken = await typing.catch((error: unknown) => {
+          const isPartial = typed > 0 && error instanceof PersonTypesBesideError;
+          throw isPartial ? new TypingStoppedError(typed, 'The user is typing in this window, so ') : error;
+        });
         advance(chunk.length);
       }
     }

@@ -428,13 +428,13 @@ export class BrowserPane {
     return performance.now() - this.#lastKeyAt < TYPING_PAUSE_MS || this.asksPerson;
   }
 
-  /** Waits for a pause in the person's typing, also beside the page. False when there is none until `end`. */
+  /** Waits for a pause in the person's typing there. False when there is none until `end`. */
   async untilPersonRests(signal?: AbortSignal, end = performance.now() + TYPING_MAX_WAIT_MS): Promise<boolean> {
     while (this.personTypes) {
       if (performance.now() > end) return false;
       await wait(Math.max(50, this.#lastKeyAt + TYPING_PAUSE_MS - performance.now()), undefined, { signal });
     }
-    return !this.hasPage || this.page().untilKeyboardRests(end, signal);
+    return true;
   }
 
   #mayLeave(): boolean {

@@ -8,7 +8,7 @@ import { attachAutoEvidence } from '../kit/autoEvidence.ts';
 import type { ToolKit } from '../kit/index.ts';
 import { defineTool, fail, type ToolCallContext } from '../tool.ts';
 import { browserStepTools, pageRead } from './browserSteps.ts';
-import { personFirst } from './personFirst.ts';
+import { mayGoOn, missionStoppedMeanwhile, personFirst } from './personFirst.ts';
 
 const PaneOnly = z.object({ paneId: z.string() });
 
@@ -41,12 +41,13 @@ export const browserTools = (kit: ToolKit) => {
   const onPage = async (
     ctx: ToolCallContext,
     paneId: string,
-    act: (input: PaneInput, signal: AbortSignal) => Promise<boolean>,
+    act: (input: PaneInput, signal: AbortSignal, leaving: () => void) => Promise<boolean>,
   ) => {
     const pane = pageOf(ctx, paneId);
     const noBrowser = () => fail('NO_BROWSER', 'Browser pane does not exist.');
     if (!pane) return noBrowser();
-    const mayAct = personFirst(kit, ctx, pane);
+    const mayAct = personFirst(kit, ctx, pane, true);
+    const goesOn = mayGoOn(kit, ctx);
     if (!(await pane.asAgent(() => pane.answers()))) {
       return fail(
         'PAGE_WAITS',
@@ -57,8 +58,12 @@ export const browserTools = (kit: ToolKit) => {
     let isDone = false;
     const late = new AbortController();
     const signal = AbortSignal.any([late.signal, ...(ctx.signal ? [ctx.signal] : [])]);
+    const leaving = () => {
+      signal.throwIfAborted();
+      if (!goesOn()) throw missionStoppedMeanwhile(); // it may have waited for the person once more
+    };
     const step = pane.asAgent(() =>
-      pane.page().withoutFileDialog(async () => void (isDone = await act(pane.input, signal))),
+      pane.page().withoutFileDialog(async () => void (isDone = await act(pane.input, signal, leaving))),
     );
     const wantsFile = await Promise.race([step, wait(pane.patienceMs, 'late' as const, { ref: false })]);
     if (wantsFile === 'late') {
@@ -139,7 +144,7 @@ export const browserTools = (kit: ToolKit) => {
       input: PaneOnly.extend({ x: z.int(), y: z.int() }),
       destructive: true,
       handler: ({ paneId, x, y }, ctx) =>
-        onPage(ctx, paneId, (input, signal) => input.click(x, y, undefined, () => signal.throwIfAborted())),
+        onPage(ctx, paneId, (input, _, leaving) => input.click(x, y, undefined, leaving)),
     }),
 
     defineTool({
@@ -158,7 +163,7 @@ export const browserTools = (kit: ToolKit) => {
       description: 'Presses Enter, Tab, Escape or Backspace on the page.',
       input: PaneOnly.extend({ key: z.enum(['Enter', 'Tab', 'Escape', 'Backspace']) }),
       destructive: true,
-      handler: ({ paneId, key }, ctx) => onPage(ctx, paneId, (input) => input.press(key)),
+      handler: ({ paneId, key }, ctx) => onPage(ctx, paneId, (input, _, leaving) => input.press(key, leaving)),
     }),
 
     defineTool({

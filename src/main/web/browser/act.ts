@@ -67,12 +67,10 @@ export const step = async <Name extends keyof Steps>(visit: Visit, name: Name, .
 };
 
 /** Called right before a click or key goes out: the page may have held it up until it was too late. */
-const leaving =
-  ({ signal }: Visit, progress: Progress) =>
-  () => {
-    signal.throwIfAborted();
-    progress.sent = true;
-  };
+const leaving = (visit: Visit, progress: Progress) => () => {
+  mayGoOn(visit);
+  progress.sent = true;
+};
 
 /** The element is checked once more when the cursor that the person sees has arrived; with `look`, also when the page knows. */
 export const click = async (visit: Visit, index: number, progress: Progress, look?: () => Promise<unknown>) => {
