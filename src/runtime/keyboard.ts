@@ -14,6 +14,14 @@ export const keys = {
   Enter: { windowsVirtualKeyCode: 13, text: '\r' },
   Escape: { windowsVirtualKeyCode: 27 },
   Tab: { windowsVirtualKeyCode: 9 },
+  /** Ctrl+A, or Cmd+A. */
+  SelectAll: {
+    windowsVirtualKeyCode: 65,
+    key: 'a',
+    code: 'KeyA',
+    modifiers: process.platform === 'darwin' ? 4 : 2,
+    commands: ['selectAll'],
+  },
 };
 
 /** The characters of an American keyboard from a key's number on, without and with Shift. */

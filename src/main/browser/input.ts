@@ -31,6 +31,8 @@ export interface TypeOptions {
   until?: number;
   /** The text is for a box of many lines. */
   manyLines?: boolean;
+  /** It takes the place of all that stands there. */
+  replaces?: boolean;
   /** The field for it is chosen, see `Hands`; else it is the one that has the focus now. */
   isAimed?: boolean;
   /** Told how many characters may be in the page. */
@@ -211,7 +213,7 @@ export class PaneInput {
     throw new TypingLostError(typed, total);
   }
 
-  async #type(text: string, { signal, until, manyLines, onProgress }: TypeOptions): Promise<boolean> {
+  async #type(text: string, { signal, until, manyLines, replaces, onProgress }: TypeOptions): Promise<boolean> {
     const pane = this.#pane;
     let typed = 0;
     const advance = (by: number) => {
@@ -237,6 +239,8 @@ export class PaneInput {
     if (!box || (manyLines && box !== 'lines')) throw refuse('focus-moved');
     const line = text.replace(/[\r\n]+/g, ' ');
     if (box === 'lines') {
+      // Only a code editor itself knows all its text: it draws the lines in view.
+      if (replaces) await page.press('SelectAll', goesOn);
       advance(text.length); // a page that hangs from here on has most likely got it
       const values = [focused(), JSON.stringify(text), until ?? Number.MAX_SAFE_INTEGER];
       const script = `evuHands.isAimed() ? ${pageFunction('paste')}(${values.join()}) : null`;

@@ -125,7 +125,8 @@ export const perform = async (visit: Visit, input: WebAction, progress: Progress
         break;
       }
       const onProgress = (typed: number) => (progress.typed = typed);
-      const isTyped = pane.input.type(text, { signal, until, manyLines: multiline, isAimed: true, onProgress });
+      const how = { signal, until, manyLines: multiline, replaces: input.replace, isAimed: true, onProgress };
+      const isTyped = pane.input.type(text, how);
       if (!(await isTyped.catch(refused(text.length)))) throw windowClosed();
       if (input.replace && !text) await pane.input.press('Backspace').catch(refused(0)); // nothing has replaced the selection
       break;
