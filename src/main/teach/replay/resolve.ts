@@ -64,6 +64,10 @@ const exactTest = ({ name }: Pick<TeachTarget, 'name'>, bound: readonly string[]
 export const isNamed = (taught: string, name: string, bound: readonly string[]): boolean =>
   exactTest({ name: taught }, bound)({ name });
 
+/** Whether a control names something that this run is about. A page is full of small numbers, which say nothing. */
+const isAboutRun = ({ name }: WebElement, bound: readonly string[]): boolean =>
+  bound.map(foldName).some((value) => !/^\d{0,2}$/.test(value) && ` ${foldName(name)}`.includes(` ${value}`));
+
 /** Where the person's value stood, another control of the page can fit as well. */
 export const isMasked = ({ name }: TeachTarget): boolean => name.includes(TYPED_VALUE_MARK);
 const typeAgrees = ({ inputType: taught }: TeachTarget, { inputType: live }: WebElement) =>
@@ -87,7 +91,7 @@ const amongNamesakes = (target: TeachTarget, namesakes: WebElement[], { places }
   return onlyOne(distinct.filter((one) => around !== '?' && isMeant(one)));
 };
 
-const resolveTolerant = (
+const mostSimilar = (
   target: TeachTarget,
   ofRole: WebElement[],
   page: ReplayPage,
@@ -114,6 +118,15 @@ const resolveTolerant = (
     candidates.filter((_, at) => scores[at] === best),
     page,
   );
+};
+
+const resolveTolerant: typeof mostSimilar = (target, ofRole, page, bound) => {
+  const found = mostSimilar(target, ofRole, page, bound);
+  if (typeof found === 'string' || !isMasked(target) || exactTest(target, bound)(found)) return found;
+  const sameAs = ({ index }: WebElement) => page.places[index]!.same;
+  // Taught with "Baker GmbH", a skill would take "Miller-Schulze GmbH" for "Miller", though "Miller Ltd" is there.
+  const isDoubtful = ofRole.some((other) => sameAs(other) !== sameAs(found) && isAboutRun(other, bound));
+  return isDoubtful ? 'ambiguous-target' : found;
 };
 
 /** The person has allowed the control that they saw, and none that resembles it: "Resume" may stand where "Pause" did. */
