@@ -19,7 +19,7 @@ test.each([
   ],
   ['confirm', ['Confirrn', 'C0nfirm', 'ConfIrm', 'Confirm payment']],
   ['pay', ['P a y', 'p4y', 'Pa y', 'Pay\u00a0now']],
-  ['drop', ['Dr op', 'clrop', 'Drop table', 'Drop files', 'Drop the table or view']],
+  ['drop', ['Dr op', 'clrop', 'Drop table', 'Drop files', 'Drop the table or view', 'Drop course or select another']],
   ['delete', ['Drop or delete files here']],
   ['wipe', ['W1pe', 'vvipe']],
   ['cancel', ['Cancellation policy']],
@@ -47,7 +47,15 @@ test.each([
     undefined,
     ['Drop files here', 'Drop your images here to upload', 'Drag & Drop your files or Browse', 'Drop-off place'],
   ],
-  [undefined, ["Drag 'n' drop some files here, or click to select files", 'Drop a file or browse', 'Drag-and-drop']],
+  [
+    undefined,
+    [
+      "Drag 'n' drop some files here, or click to select files",
+      'Drop a file or browse',
+      'Drag-and-drop',
+      'Drop or select files',
+    ],
+  ],
   [undefined, ['Make a quick one time payment', 'Transferir milhas', 'Submit']],
 ])('the term %s is found in %j', (term, labels) => {
   expect(labels.map((label) => matchesDestructiveLabel(label))).toEqual(labels.map(() => term));

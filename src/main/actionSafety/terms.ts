@@ -36,7 +36,7 @@ const payingAct = (form: string) => paymentWindow(form) ?? orderAct(form);
 /** Files are dropped on a field to send them, and a car is dropped off. "Drop table" deletes. */
 const HARMLESS_DROPS = [
   String.raw`drag\P{L}{1,5}(?:(?:and|or|n)\P{L}{1,5})?drop`,
-  String.raw`drop(?=(?:\s\S{1,20}){0,3}\s(?:here|to\s(?:upload|attach)|or\s(?:click|browse|choose|select|paste))\b)`,
+  String.raw`drop(?=(?:\s\S{1,20}){0,3}\s(?:here|to\s(?:upload|attach)|or\s(?:click|browse|paste|(?:choose|select)\s(?:\S{1,20}\s)?files?))\b)`,
   String.raw`drop[\s-](?:off|down)`,
 ];
 const HARMLESS_DROP = new RegExp(String.raw`\b(?:${HARMLESS_DROPS.join('|')})\b`, 'giu');
