@@ -217,6 +217,23 @@ describe.skipIf(lacks('certificates'))('recording in a real browser', () => {
     expect(log.steps().map(({ target }) => target?.around)).toEqual([undefined, '?', '?', '?', '?']);
   });
 
+  test('a field that is drawn anew elsewhere is the same one', async () => {
+    const { view, log, click, type, steps } = await record(`<div><input aria-label="Mail"></div><script>
+      const area = document.querySelector('div');
+      area.onchange = () => setTimeout(() => {
+        area.innerHTML = '<p style="height: 80px">No address</p><input aria-label="Mail" value="ana">';
+      });</script><input id="phone" aria-label="Phone">`);
+    await click('input');
+    await type('ana');
+    await click('#phone');
+    await vi.waitUntil(() => view.run('document.querySelector("p") !== null'), soon);
+    await type('5550100');
+    await click('div input');
+    await type('@site');
+    expect(await steps()).toEqual(['type Mail param', 'type Phone param', 'type Mail param']);
+    expect(log.params().map(({ name }) => name)).toEqual(['mail', 'phone']);
+  });
+
   test('a date is no secret, and what takes no typing is clicked or chosen', async () => {
     const { click, type, steps } = await record(`<input aria-label="Day" readonly><input aria-label="Until" type="date">
       <input aria-label="At" type="time"><button>Book</button>`);

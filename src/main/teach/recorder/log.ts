@@ -203,7 +203,10 @@ export class TeachLog {
 
     const typedHere = (step?: TeachStep) => (step?.kind === 'type' && step.page === where.page ? step : undefined);
     const last = typedHere(this.#list.at(-1));
-    const again = last && sameTarget(last.target, target) && this.#typedAt.get(last) === event.place ? last : undefined;
+    const isUnnamed = !target.name && !target.label;
+    // A field with a name stays the same one where the page draws it anew, such as below a word on what is wrong with it.
+    const place = isUnnamed || event.inTable ? event.place : 0;
+    const again = last && sameTarget(last.target, target) && this.#typedAt.get(last) === place ? last : undefined;
     let { edit, joint } = event;
     if (again && !event.again) ({ edit = 'filled', joint } = again); // the page had set it in another form
     else if (!again && event.again) {
@@ -212,7 +215,6 @@ export class TeachLog {
       if (edit === 'filled') edit = 'replaced';
     }
     const previous = again ? typedHere(this.#list.at(-2)) : last;
-    const isUnnamed = !target.name && !target.label;
     const followed = isUnnamed && previous?.value?.kind === 'redacted' ? previous : undefined;
     const isOfSignIn = isCredential || (followed !== undefined && this.#ofSignIn.has(followed));
     // The cells of a split code share what is written before them. What only looks like a code, such as a year, may have
@@ -222,7 +224,7 @@ export class TeachLog {
     const isSecret = isOfSignIn || (followed && !isAnother) || event.secretShape;
     const fields = {
       ...where,
-      value: this.#valueOf(target, where, isSecret, isEmptied || edit === 'changed', event.place),
+      value: this.#valueOf(target, where, isSecret, isEmptied || edit === 'changed', place),
       edit,
       ...(joint && { joint }),
       ...(event.takenAt !== undefined && { takenAt: event.takenAt }),
@@ -230,8 +232,8 @@ export class TeachLog {
     };
     const step = again ? Object.assign(again, fields) : this.#add({ ...fields, kind: 'type', target });
     if (!step) return;
-    this.#typedAt.set(step, event.place);
-    if (isUnnamed || event.inTable) this.#markAlike(step);
+    this.#typedAt.set(step, place);
+    this.#markAlike(step);
     if (isOfSignIn) this.#ofSignIn.add(step);
     this.#keyedSinceStep = false;
     this.#typedYet = true;
