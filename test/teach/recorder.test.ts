@@ -290,7 +290,7 @@ describe.skipIf(lacks('certificates'))('recording in a real browser', () => {
       <div role="option" style="left: 0" onmousedown="this.remove(); hold()">Lisbon</div>
       <button style="left: 200px" onmousedown="this.hidden = true; hold()">Day 14</button>
       <div role="option" style="left: 400px" onclick="this.remove()">Porto</div>
-      <div role="combobox" aria-label="Size" style="left: 600px" onmousedown="list.hidden = false">Small</div>
+      <div role="combobox" aria-label="Size" style="left: 600px" onmousedown="list.hidden = false; ariaExpanded = true">Small</div>
       <div id="list" hidden style="height: auto; inset: 0"></div>`);
     const page = await view.debug();
     const clickAt = (x: number) =>
@@ -299,6 +299,16 @@ describe.skipIf(lacks('certificates'))('recording in a real browser', () => {
       );
     await Promise.all([20, 220, 420, 620].flatMap(clickAt));
     expect(await steps()).toEqual(['click Lisbon', 'click Day 14 sends', 'click Porto', 'click Size']);
+  });
+
+  test('a button that moves away from the pointer is pressed by the second click only', async () => {
+    const { click, type, steps } = await record(`<input aria-label="Name" onblur="hint.remove()">
+      <p id="hint" style="height: 80px">Too short</p><button>Save</button>`);
+    await click('input');
+    await type('Ana');
+    await click('button');
+    await click('button');
+    expect(await steps()).toEqual(['type Name param', 'click Save sends']);
   });
 
   test('what is dragged, dropped or done by a shortcut is a step, unless nothing comes of it', async () => {
