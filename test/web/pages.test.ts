@@ -543,6 +543,7 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
     ['<li>Invoice <b>17</b> <button>Delete</button>', '18', false],
     ['<li style="cursor: pointer">Invoice <b>17</b>', '18', false],
     ['<li>Invoice <b>17</b> <button>Delete</button><li>Invoice 19 <button>Delete</button>', '18', false],
+    ['<li>Invoice <b>17</b> Ana <button>Delete</button><li>Invoice 16 <i>Bob</i> <button>Delete</button>', '12', false],
     ['<li>Copper <button>Buy at <b>101.23</b></button>', '101.25', false],
     ['<li>Copper <b>101.23</b> <button>Details</button>', '101.25', true],
     ['<li>Vase, <b>17</b> bids <button>Details</button><li>Lamp, 17 bids <button>Details</button>', '18', true],
@@ -556,6 +557,7 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
           onload = () => new MutationObserver((_, observer) => {
             observer.disconnect();
             document.querySelector('b').textContent = '${next}';
+            for (const other of document.querySelectorAll('i')) other.textContent = 'Eve';
           }).observe(document, { childList: true, subtree: true }); // the cursor comes first
         </script>`,
       );

@@ -32,29 +32,33 @@ export const steps = (page: Prelude): Steps => {
     return isNamed && [root, document].some((tree) => all(tree, FILE).length > 0) ? 'named' : null;
   };
 
-  const MAX_ROW = 400;
-  const rowOf = (element: Element) => page.closest(element, 'tr,li,[role=row],[role=listitem]');
+  const [MAX_ROW, NEAR] = [400, 30];
   const wordsIn = (element: Element | null) => page.withoutPassing(page.authoredText(element));
   /** What a click there is about. Many a list shows another record in the same elements, once it is scrolled or sorted. */
   const aboutOf = (element: Element) => {
-    const row = wordsIn(rowOf(element));
-    return { own: wordsIn(element), row: row.length > MAX_ROW ? '' : row };
+    const own = wordsIn(element);
+    const row = page.closest(element, 'tr,li,[role=row],[role=listitem]');
+    const words = wordsIn(row);
+    if (!row || !words || words.length > MAX_ROW) return { own, row: own, beside: [] };
+    const rows = [...(page.parentOf(row)?.children ?? [])];
+    const at = rows.indexOf(row);
+    const beside = [...rows.slice(Math.max(0, at - NEAR), at), ...rows.slice(at + 1, at + 1 + NEAR)];
+    return { own, row: words, beside: beside.map(wordsIn) };
   };
   type About = ReturnType<typeof aboutOf>;
   const unnumbered = (text: string) => page.withoutPrices(text).replace(/\d+/g, '');
   /**
-   * Prices tick, and so do other numbers, in a row that its words tell from those beside it. What a button itself says stays
-   * as it was: "Pay 12.50" must not pay more.
+   * Prices tick, in a row that its words tell from those beside it. So do other numbers, while the words of these rows stay:
+   * else it may be another invoice. What a button itself says stays as it was: "Pay 12.50" must not pay more.
    */
   const isSameRecord = (element: Element, was: About, is: About): boolean => {
     if (was.own === is.own && was.row === is.row) return true;
     if (was.own !== is.own && page.roleOf(element) === 'button') return false;
-    const row = rowOf(element);
-    const beside = [...((row && page.parentOf(row)?.children) ?? [])].filter((one) => one !== row);
-    return [page.withoutPrices, ...(beside.length > 0 ? [unnumbered] : [])].some((kindOf) => {
-      const kind = kindOf(is.row || is.own);
-      return kindOf(was.row || was.own) === kind && beside.every((other) => kindOf(wordsIn(other)) !== kind);
-    });
+    const isTold = (kindOf: (text: string) => string) =>
+      kindOf(was.row) === kindOf(is.row) &&
+      [...was.beside, ...is.beside].every((other) => kindOf(other) !== kindOf(is.row));
+    const besides = [was, is].map(({ beside }) => beside.map(unnumbered).join('\n'));
+    return isTold(page.withoutPrices) || (is.beside.length > 0 && besides[0] === besides[1] && isTold(unnumbered));
   };
 
   /** Behind what is there, not before it. What the page selects as the field gets the focus stays selected. */
