@@ -154,6 +154,10 @@ export const isStillMeant = (position: number, { names, captions }: ElementWindo
   saysTheSame(position, [names, namesOf(page)], page.elements[position]?.role === 'button' ? [steady] : [unpriced]) &&
   saysTheSame(position, [captions, page.captions], [steady, uncounted]);
 
+/** Whether these buttons still say what they said, also what they cost. */
+export const saySame = (positions: number[], { names }: Pick<ElementWindow, 'names'>, page: Page): boolean =>
+  positions.every((position) => saysTheSame(position, [names, namesOf(page)], [steady]));
+
 const digest = (value: object) => createHash('sha256').update(JSON.stringify(value)).digest('hex').slice(0, 24);
 
 /** Not what is in view or toggled: scrolling makes no list stale. */

@@ -23,6 +23,7 @@ import {
   type HeldWindow,
   isStillMeant,
   rereadWindow,
+  saySame,
   steadily,
   webWindowToken,
   type WindowAsk,
@@ -242,13 +243,17 @@ export const webSessionToolPort = (
     tokenOf(caller, accountId, { ...scan, ...steadily(scan) }, globals);
 
   /** The controls of the bot's list as they are now, if nothing has changed that matters to a step on this one. */
-  const shownIn = (caller: WebCaller, scan: WebPageScan, { accountId, stateToken, index }: Held): WebElement[] => {
+  const shownIn = (caller: WebCaller, scan: WebPageScan, ask: Held & Partial<ActionAsk>): WebElement[] => {
+    const { accountId, stateToken, index, action, key = 'Enter' } = ask;
     const held = windows.get(keyOf(caller, accountId))?.get(stateToken);
     const { globals } = held ?? chooseWindow(scan);
     const now = { ...scan, personSteps: scan.personStepsAfter };
     const aimedAt = index === undefined ? scan.focusedIndex : globals[index];
+    const pressed = action === 'submit' || (action === 'press' && key === 'Enter') ? scan.submitters : [];
     const isSame = held
-      ? steadyTokenOf(caller, accountId, now, globals) === held.steadyToken && isStillMeant(aimedAt ?? -1, held, scan)
+      ? steadyTokenOf(caller, accountId, now, globals) === held.steadyToken &&
+        isStillMeant(aimedAt ?? -1, held, scan) &&
+        saySame(pressed, held, scan)
       : tokenOf(caller, accountId, now, globals) === stateToken;
     if (isSame && windowAt(scan.elements, globals)) return globals.map((position) => scan.elements[position]!);
     throw new WebSessionError(
