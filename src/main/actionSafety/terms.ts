@@ -37,7 +37,9 @@ const payingAct = (form: string) => paymentWindow(form) ?? orderAct(form);
 const HARMLESS_DROPS = [
   String.raw`drag\P{L}{1,5}(?:(?:and|or|n)\P{L}{1,5})?drop`,
   String.raw`drop(?=(?:\s\S{1,20}){0,3}\s(?:here|to\s(?:upload|attach)|or\s(?:click|browse|paste|(?:choose|select)\s(?:\S{1,20}\s)?files?))\b)`,
-  String.raw`drop[\s-](?:off|down)`,
+  String.raw`(?<=\b(?:browse|upload|attach)\s(?:\S{1,20}\s){0,3}or\s)drop`,
+  String.raw`(?<=\bor\s)drop(?=\s(?:\S{1,20}\s)?files?\b)`,
+  String.raw`drop[\s-](?:off|down|zone)`,
 ];
 const HARMLESS_DROP = new RegExp(String.raw`\b(?:${HARMLESS_DROPS.join('|')})\b`, 'giu');
 const withoutHarmless = (text: string) => text.replace(HARMLESS_DROP, ' ');
