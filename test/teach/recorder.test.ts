@@ -217,6 +217,16 @@ describe.skipIf(lacks('certificates'))('recording in a real browser', () => {
     expect(log.steps().map(({ target }) => target?.around)).toEqual([undefined, '?', '?', '?', '?']);
   });
 
+  test('the hours of a week are no code', async () => {
+    const { click, type, steps } = await record(`<table><tr><th>Mon<th>Tue<th>Wed<tr>
+      ${'<td><input style="width: 30px">'.repeat(3)}</table>`);
+    for (const day of [1, 2, 3]) {
+      await click(`td:nth-child(${day}) input`);
+      await type('8');
+    }
+    expect(await steps()).toEqual(Array(3).fill('type param'));
+  });
+
   test('a field that is drawn anew elsewhere is the same one', async () => {
     const { view, log, click, type, steps } = await record(`<div><input aria-label="Mail"></div><script>
       const area = document.querySelector('div');

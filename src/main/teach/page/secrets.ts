@@ -63,7 +63,7 @@ export const secrets = (page: Prelude) => {
     // A form that asks for more than a sign-in does is one to fill in, such as a member's record.
     const isOfSignIn = company.length <= SIGN_IN_MAX || answersQuestion(box);
     if (isOfSignIn && company.some(page.credentialOf)) return 'credential';
-    if (!isShort(box)) return null;
+    if (!isShort(box) || page.isInTable(box)) return null;
     for (let above = page.parentOf(box), level = 0; above && level < 3; above = page.parentOf(above), level++) {
       const cells = boxesIn(above).filter(isShort);
       if (cells.length >= CELLS_MIN || cells.some(page.credentialOf)) return 'credential';

@@ -237,7 +237,8 @@ export class TeachLog {
     if (isOfSignIn) this.#ofSignIn.add(step);
     this.#keyedSinceStep = false;
     this.#typedYet = true;
-    if (event.withheld || isShort(event.chars) || isShort(event.target.maxLength)) this.#shortSteps.add(step);
+    const isOfCode = event.withheld || isShort(event.chars) || isShort(event.target.maxLength);
+    if (isOfCode && !event.inTable) this.#shortSteps.add(step);
     else this.#shortSteps.delete(step);
     this.#redactShortRun();
   }
