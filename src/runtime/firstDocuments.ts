@@ -1,3 +1,4 @@
+import { setTimeout as wait } from 'node:timers/promises';
 import type { Protocol } from 'devtools-protocol';
 import { ignoreGone } from './commandError.ts';
 import type { Connection, Session } from './connection.ts';
@@ -7,7 +8,8 @@ type Paused = Protocol.Fetch.RequestPausedEvent;
 type Decide = (paused: Paused, by: Session) => unknown;
 
 /** A new window is known to the browser some milliseconds after its element. */
-const TRIES = 50;
+const TRIES = 200;
+const PAUSE_MS = 10;
 
 /**
  * The browser loads some of the windows that pages open before anybody can take them. So their first documents are held back
@@ -39,14 +41,18 @@ class FirstDocuments {
 
   /** The window that this page has opened and that has just got an element. Undefined when it is closed already. */
   async windowOf(opener: string): Promise<Protocol.Target.TargetInfo | undefined> {
-    for (let tries = 0; tries < TRIES; tries++) {
+    const isOpen = () => this.#new.values().some(({ isTaken }) => !isTaken);
+    for (let tries = 0; tries < TRIES && isOpen(); tries++) {
       const { targetInfos } = await this.#browser.send('Target.getTargets');
       const found = targetInfos.find(({ type, targetId, openerId }) => {
         const known = this.#new.get(targetId);
         // What is opened with Ctrl held names no opener.
         return type === 'webview' && known && !known.isTaken && (openerId ? openerId === opener : known.paused);
       });
-      if (!found) continue;
+      if (!found) {
+        await wait(PAUSE_MS);
+        continue;
+      }
       this.#new.get(found.targetId)!.isTaken = true;
       return found;
     }
