@@ -1,7 +1,7 @@
 import { ignoreGone } from '../../runtime/commandError.ts';
 import type { View } from '../../runtime/view.ts';
 
-/** A page can open others without end. */
+/** Each takes memory. Of more, the oldest goes, unless it holds text that is not saved. */
 const MOST_WINDOWS = 10;
 
 /** The page in view, and those behind it. A window that a page opens takes its place, and leads back to it. */
@@ -35,18 +35,23 @@ export class PageWindows {
     return this.#openers.includes(view);
   }
 
-  /** False when there are too many. */
-  add(view: View): boolean {
-    if (this.#openers.length + this.#empty.size >= MOST_WINDOWS) return false;
+  add(view: View): void {
+    const [oldest] = this.#empty;
+    if (this.#empty.size >= MOST_WINDOWS) oldest!.close().catch(ignoreGone);
     this.#empty.add(view);
     view.once('filled', () => {
       const opener = this.current;
       if (!this.#empty.delete(view) || !opener) return;
       this.#openers.push(opener);
       void this.#show(view, opener);
+      const oldest = this.#openers.at(-1 - MOST_WINDOWS);
+      if (oldest) this.#drop(oldest).catch(ignoreGone);
     });
     view.once('closed', () => this.#remove(view));
-    return true;
+  }
+
+  async #drop(view: View): Promise<void> {
+    if (!(await view.holdsUnsaved())) await view.close();
   }
 
   async #show(view: View, before?: View): Promise<void> {
@@ -83,8 +88,10 @@ export class PageWindows {
   async dropOthers(): Promise<void> {
     if (this.#openers.length + this.#empty.size === 0) return;
     await this.current?.keep();
-    const openers = this.#openers.map(async (view) => (await view.holdsUnsaved()) || view.close());
-    await Promise.all([...openers, ...Array.from(this.#empty, (view) => view.close())]);
+    await Promise.all([
+      ...this.#openers.map((view) => this.#drop(view)),
+      ...Array.from(this.#empty, (view) => view.close()),
+    ]);
   }
 
   async closeAll(): Promise<void> {

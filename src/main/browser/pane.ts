@@ -196,7 +196,8 @@ export class BrowserPane {
       allowNavigation: (navigation) => this.#allows(navigation),
       mayDownload: this.downloads.mayBegin,
       opened: (opened) => {
-        if (this.closed || !this.#windows.add(opened)) return false;
+        if (this.closed) return false;
+        this.#windows.add(opened);
         this.#listen(opened);
         return true;
       },

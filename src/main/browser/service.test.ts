@@ -75,6 +75,11 @@ const pages: Record<string, string> = {
     <script>const invoice = '<title>Invoice</title>Number 17'; onmessage = ({ data }) => (document.title = data)</script>`,
   '/sign-in': `<title>Sign in</title>
     <button onclick="opener.postMessage('Connected', '*'); window.close()" ${at(0, 0)}>Allow</button>`,
+  '/next': `<a target="_blank" ${at(0, 0)}>Next</a><script>
+    const number = Number(location.search.slice(1));
+    document.title = 'Page ' + number;
+    document.querySelector('a').href = '?' + (number + 1);
+    window.open('/ticket')</script>`,
   '/colours': `<title>Colours</title><input ${at(0, 0)}><button ${at(0, 100)}>Go</button>
     <select ${at(0, 200)}><option>Red</option><option>Dark green</option><option>Dark blue</option></select>
     <input readonly ${at(0, 300)}><input type="date" ${at(0, 400)}>`,
@@ -430,6 +435,16 @@ test('a window that a page opens takes its place, with what it was sent, and lea
   await press(0);
   await expect.poll(seen).toBe('Connected');
   expect(pane.state.canGoBack).toBe(true); // to the page before it
+});
+
+test('each click can open a window, and a page none by itself', async () => {
+  const pane = await open('/next?1');
+  onTestFinished(() => router.close(pane.id));
+  for (let number = 2; number <= 12; number++) {
+    await clickAsPerson(pane.page(), 50, 20);
+    await expect.poll(() => pane.title).toBe(`Page ${number}`);
+  }
+  expect(windowRequests).toEqual([]);
 });
 
 test('the person comments on an element, and the page notices nothing', async () => {

@@ -2,7 +2,8 @@ import type { PageCalls } from './contract.ts';
 
 /** A window that a page asks for: shown in an element of ours, or nowhere. */
 interface OfferedWindow {
-  attach(frame: Element): void;
+  targetUrl: string;
+  window: { attach(frame: Element): void };
 }
 
 /** Adds a `<controlledframe>`, which the types of the browser do not know. */
@@ -70,7 +71,11 @@ export const addFrame: PageCalls['addFrame'] = function addFrame(attributes) {
       if (windows.length === 0) await promise;
       const offered = windows.shift();
       if (!offered) return null;
-      const frame = addFrame({ partition: Reflect.get(element, 'partition'), isUnheard: true }) as HTMLElement;
+      const frame = addFrame({
+        partition: Reflect.get(element, 'partition'),
+        isUnheard: true,
+        askedFor: offered.targetUrl,
+      }) as HTMLElement;
       frame.style.cssText = `${element.style.cssText} opacity: 0.001; pointer-events: none;`;
       frame.addEventListener('close', () => {
         if (Reflect.get(frame, 'isKept')) return;
@@ -80,7 +85,7 @@ export const addFrame: PageCalls['addFrame'] = function addFrame(attributes) {
         element.inert = false; // it is shown again
         element.focus();
       });
-      offered.attach(frame);
+      offered.window.attach(frame);
       return frame;
     },
     leaveScreen: () => document.fullscreenElement === element && document.exitFullscreen(),
@@ -110,10 +115,11 @@ export const addFrame: PageCalls['addFrame'] = function addFrame(attributes) {
     wake();
   });
   element.addEventListener('newwindow', (event) => {
-    const mayOpen = /^(?:https?|about|blob):/.test(Reflect.get(event, 'targetUrl'));
+    const offered = event as Event & OfferedWindow;
+    const mayOpen = /^(?:https?|about|blob):/.test(offered.targetUrl);
     if (!mayOpen || !wakeForWindow) return; // the browser drops what nobody takes
     event.preventDefault();
-    windows.push(Reflect.get(event, 'window'));
+    windows.push(offered);
     wakeForWindow();
   });
   element.addEventListener('loadabort', (event) => event.preventDefault()); // else the whole address goes to our log
