@@ -489,6 +489,15 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
     }
   });
 
+  test('a bot is shown the window that its click has opened, or told that it has got no answer yet', async () => {
+    browser.site.pages['/terms'] = '<button>Agree</button>';
+    const html = '<a href="/terms" target="_blank">Terms</a><a href="/never" target="_blank">Prices</a>';
+    expect((await act(await it.list('/club', html), 'Terms', 'click')).page).toContain('"Agree"');
+    const list = await it.list('/club');
+    it.guards.probeTimeoutMs = 5000;
+    expect(await act(list, 'Prices', 'click')).toMatchObject({ next: expect.stringContaining('do NOT repeat it') });
+  });
+
   test('nothing is clicked on a page that has moved', async () => {
     const page = '<a href="/clicked" id="go">Go</a>';
     let list = await it.list('/moves', page);

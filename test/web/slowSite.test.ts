@@ -20,6 +20,7 @@ describe.skipIf(lacks('certificates'))('a maestro at a site that does not answer
   test('each step ends in time, with what became of it, and none comes late', async () => {
     const { origin, pages, requests, otherSite } = browser.site;
     pages['/slow'] = button(0, "location = '/never'") + button(200, "fetch('/second')");
+    pages['/window'] = button(0, "window.open('/never')") + button(200, "fetch('/second')");
     pages['/hangs'] = button(0, "fetch('/pressed'); const end = Date.now() + 6000; while (Date.now() < end);");
     pages['/busy'] =
       `<script>onload = () => setTimeout(() => { for (const end = Date.now() + 1000; Date.now() < end; ); })</script>`;
@@ -35,14 +36,15 @@ describe.skipIf(lacks('certificates'))('a maestro at a site that does not answer
     const context = { caller: 'maestro', missionId: null, paneId: null, botId: null, server: null } as const;
     const call = async (name: string, args: object): Promise<any> =>
       tools.find((tool) => tool.name === `browser_${name}`)!.handler(args as never, context);
-    const { paneId } = await call('open', { url: `${origin}/slow` });
+    const { paneId } = await call('open', { url: `${origin}/window` });
     const click = (x: number) => call('click', { paneId, x, y: 20 });
+    const waits = { code: 'PAGE_WAITS', message: expect.stringContaining('NOTHING was done') };
 
+    expect(await click(50)).toMatchObject({ ok: true });
+    expect(await click(250)).toMatchObject(waits);
+    expect(await call('navigate', { paneId, url: `${origin}/slow` })).toMatchObject({ ok: true });
     expect(await click(50)).toMatchObject({ ok: true, note: expect.stringContaining('Do NOT repeat it') });
-    expect(await click(250)).toMatchObject({
-      code: 'PAGE_WAITS',
-      message: expect.stringContaining('NOTHING was done'),
-    });
+    expect(await click(250)).toMatchObject(waits);
     for (const step of ['read', 'screenshot'])
       expect((await call(step, { paneId })).message).toContain('still waits for its site');
     expect(await call('navigate', { paneId, url: `${otherSite}/never` })).toMatchObject({

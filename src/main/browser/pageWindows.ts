@@ -1,4 +1,5 @@
 import { ignoreGone } from '../../runtime/commandError.ts';
+import { firstOf } from '../../runtime/firstOf.ts';
 import type { View } from '../../runtime/view.ts';
 
 /** Each takes memory. Of more, the oldest goes, unless it holds text that is not saved. */
@@ -11,6 +12,8 @@ export class PageWindows {
   #openers: View[] = [];
   /** Windows in which nothing is to be seen yet. */
   readonly #empty = new Set<View>();
+  /** Settles when the site has answered in the window that was opened last. */
+  opening: Promise<unknown> = Promise.resolve();
   readonly #place: (view: View, isInView: boolean) => Promise<unknown>;
   readonly #changed: () => void;
 
@@ -39,6 +42,7 @@ export class PageWindows {
     const [oldest] = this.#empty;
     if (this.#empty.size >= MOST_WINDOWS) oldest!.close().catch(ignoreGone);
     this.#empty.add(view);
+    this.opening = firstOf(view, ['navigated', 'idle', 'closed']);
     view.once('filled', () => {
       const opener = this.current;
       if (!this.#empty.delete(view) || !opener) return;

@@ -171,6 +171,13 @@ export class BrowserPane {
     return this.#view!;
   }
 
+  /** In the page that is in view once its site has answered: also when a step has opened that in a window. */
+  async runInView(script: string, world: string): Promise<any> {
+    await this.page().opening;
+    await this.#windows.opening;
+    return this.page().run(script, world);
+  }
+
   /** What the page's document knows of the hands that are on it: a call of `Hands`. Undefined when it has just gone. */
   askHands(call: string): Promise<any> {
     return this.page().run(`evuHands.${call}`, HANDS_WORLD).catch(ignoreGone);
@@ -310,10 +317,10 @@ export class BrowserPane {
 
   /** Whether a step can be taken in the page. Not while it waits for its site to answer the last one, nor while it hangs. */
   async answers(): Promise<boolean> {
-    const answered = this.page()
-      .run('0', 'app')
-      .then(() => true)
-      .catch(() => true); // a step would tell why
+    const answered = this.runInView('0', 'app').then(
+      () => true,
+      () => true, // a step would tell why
+    );
     return Promise.race([answered, wait(this.patienceMs, false, { ref: false })]);
   }
 

@@ -368,7 +368,7 @@ export class EmbeddedWebBrowser {
     careful = false,
   ): Promise<T> {
     const limits = this.#limits;
-    const run = async (script: string) => pane.page().run(script, WEB_ELEMENTS_WORLD);
+    const run = (script: string) => pane.runInView(script, WEB_ELEMENTS_WORLD);
     const stop = this.#profile(accountId).stop.signal;
     try {
       // Also what a page asks that thaws too late is no question to the person.
