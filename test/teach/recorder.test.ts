@@ -312,11 +312,12 @@ describe.skipIf(lacks('certificates'))('recording in a real browser', () => {
   });
 
   test('a button that moves away from the pointer is pressed by the second click only', async () => {
-    const { click, type, steps } = await record(`<input aria-label="Name" onblur="hint.remove()">
+    const { view, click, type, steps } = await record(`<input aria-label="Name" onblur="hint.remove()">
       <p id="hint" style="height: 80px">Too short</p><button>Save</button>`);
     await click('input');
     await type('Ana');
-    await click('button');
+    const { x, y } = await view.run(`document.querySelector('button').getBoundingClientRect().toJSON()`);
+    await clickAsPerson(view, x + 5, y + 5); // an agent's would follow the button
     await click('button');
     expect(await steps()).toEqual(['type Name param', 'click Save sends']);
   });
