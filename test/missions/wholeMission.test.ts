@@ -337,7 +337,7 @@ test('a mission from its brief to the merge, and the next one in the same projec
   );
   expect(start).toMatchObject({ cwd: shop.shop });
   expect(start.args!.join(' ')).toBe(
-    `-p --input-format stream-json --mcp-config ${servers} --append-system-prompt-file ${prompt} --disallowedTools Write,Edit,NotebookEdit,Bash,EnterWorktree,Workflow,ScheduleWakeup,ReportFindings --setting-sources user --permission-mode bypassPermissions --add-dir ${shop.shop} --output-format stream-json --verbose --effort high --include-partial-messages --model sonnet`,
+    `-p --input-format stream-json --mcp-config ${servers} --append-system-prompt-file ${prompt} --disallowedTools Write,Edit,NotebookEdit,Bash,EnterWorktree,Workflow,ScheduleWakeup,ReportFindings --setting-sources user --permission-mode bypassPermissions --add-dir ${shop.shop} --output-format stream-json --verbose --include-partial-messages --model sonnet`,
   );
   expect([servers!, prompt!].map((file) => statSync(file).mode & 0o777)).toEqual([0o600, 0o600]);
   expect(readFileSync(prompt!, 'utf8')).toMatch(
