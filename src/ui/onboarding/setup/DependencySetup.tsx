@@ -1,7 +1,7 @@
 import type { DependencyId, DependencyInstallResult, DependencyStatus } from '@halvek/shared/domain/dependencies';
 import { toggled } from '@halvek/shared/values';
 import { Check, TriangleAlert, X } from 'lucide-react';
-import { useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { Button, ipcMessage } from '../../kit/index.ts';
 import { useText } from '../../texts.ts';
 import { AnswerError } from './AnswerError.tsx';
@@ -68,7 +68,11 @@ export function DependencySetup() {
           {t('depsSetup.needOne')}
         </p>
       )}
-      {(installing || log.length > 0) && <Log text={log.join('\n') || t('depsSetup.installing')} />}
+      {(installing || log.length > 0) && (
+        <pre className="setup-log" tabIndex={0}>
+          {log.join('\n') || t('depsSetup.installing')}
+        </pre>
+      )}
       {error !== null && <AnswerError message={`${t('depsSetup.errorPrefix')} ${error}`} />}
       {results && <Results results={results} dependencies={dependencies} />}
       {results ? (
@@ -151,23 +155,6 @@ const useInstallation = (refresh: () => Promise<void>) => {
   };
   return { installing, log, results, error, install };
 };
-
-/** Follows its end, unless the person has scrolled up to read. */
-function Log({ text }: { text: string }) {
-  const log = useRef<HTMLPreElement>(null);
-  const lastHeight = useRef(0);
-  useLayoutEffect(() => {
-    const element = log.current!;
-    const wasAtEnd = element.scrollTop + element.clientHeight >= lastHeight.current - 8;
-    lastHeight.current = element.scrollHeight;
-    if (wasAtEnd) element.scrollTop = element.scrollHeight;
-  }, [text]);
-  return (
-    <pre ref={log} className="setup-log" tabIndex={0}>
-      {text}
-    </pre>
-  );
-}
 
 function InstalledMark({ installed }: { installed: boolean }) {
   return installed ? <Check className="icon online" /> : <X className="icon faint" />;
