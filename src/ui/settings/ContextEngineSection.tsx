@@ -34,7 +34,6 @@ export function ContextEngineSection({ engine }: { engine: ContextEngineSettings
         label={t('settings.contextEngineBriefingBudget')}
         options={[
           { value: 800, label: '800' },
-          { value: 1200, label: '1.2k' },
           { value: 1500, label: '1.5k' },
           { value: 2500, label: '2.5k' },
         ]}
