@@ -95,7 +95,7 @@ export const harness = {
     confirm: 'Clear everything',
   },
   chip: {
-    updated: 'Learned from this run',
-    invalid: 'Its new notes could not be read',
+    updated: 'Harness updated',
+    invalid: 'Invalid harness update',
   },
 } as const;

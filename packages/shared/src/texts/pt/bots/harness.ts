@@ -98,7 +98,7 @@ export const harness: Translation<typeof en> = {
     confirm: 'Limpar tudo',
   },
   chip: {
-    updated: 'Aprendeu nesta execução',
-    invalid: 'Não foi possível ler as novas notas',
+    updated: 'Harness atualizado',
+    invalid: 'Atualização de harness inválida',
   },
 };
