@@ -3,7 +3,9 @@ import type { ReactElement } from 'react';
 import { afterEach, expect, test } from 'vitest';
 import { aPlugin, aSkill, aStatus, aView, extensionReplies } from '../fakeBridge/extensions.ts';
 import { createFakeBridge, refuse, type Replies } from '../fakeBridge/fakeBridge.ts';
+import { sampleCatalog } from '../fakeBridge/sample.ts';
 import { usePluginViews } from '../frame/index.ts';
+import { Marketplace } from '../marketplace/Marketplace.tsx';
 import { PluginsScreen } from '../plugins/PluginsScreen.tsx';
 import { PluginViewScreen } from '../pluginView/PluginViewScreen.tsx';
 import { SkillsScreen } from '../skills/SkillsScreen.tsx';
@@ -139,6 +141,15 @@ test('a plug-in from elsewhere gets the keys of another once the person has seen
   fireEvent.click(dialog.getByText('This is the same plug-in'));
   await screen.findByText(/^Imported /);
   expect(screen.queryByRole('dialog')).toBeNull();
+});
+
+test('the marketplace calls installed only what there is', () => {
+  useApp.setState({ catalog: sampleCatalog });
+  open(<Marketplace />);
+  fireEvent.click(screen.getByText('Skills'));
+  const tile = (name: string) => screen.getByText(name).closest('li')!.textContent;
+  expect(tile('Small commits')).toContain('Installed');
+  expect(tile('Contrast')).not.toContain('Installed');
 });
 
 test('a view says why it cannot open, and opens by itself once it can', async () => {

@@ -157,6 +157,7 @@ export const sampleCatalog: Catalog = Catalog.parse({
   ],
   skills: [
     { id: 'commits', name: 'Small commits', description: 'Commits that can be read one by one', source: 'builtin' },
+    { id: 'contrast', name: 'Contrast', description: 'Text that everybody can read', source: 'marketplace' },
   ],
 });
 

@@ -14,9 +14,11 @@ interface Item {
   eyebrow: string;
   description: string;
   tier: Squad['tier'];
+  /** It is only announced. */
+  isMissing?: boolean;
 }
 
-/** The catalogue's squads, skills and recipes. All come with the app, so there is nothing to install. */
+/** The catalogue's squads, skills and recipes. What there is came with the app, so there is nothing to install. */
 export function Marketplace() {
   const t = useText();
   const catalog = useApp((state) => state.catalog);
@@ -29,6 +31,7 @@ export function Marketplace() {
       ...skill,
       eyebrow: source,
       tier: source === 'marketplace' ? 'pro' : 'free',
+      isMissing: source === 'marketplace',
     })),
     recipes: (catalog?.recipes ?? []).map(({ id, taskType, agentId, notes }) => ({
       id,
@@ -48,8 +51,8 @@ export function Marketplace() {
         onChange={setTab}
       />
       <ExtensionTiles>
-        {items[tab].map(({ id, name, eyebrow, description, tier }) => (
-          <ExtensionTile key={id} foot={<InstalledBadge>{t('marketplace.installed')}</InstalledBadge>}>
+        {items[tab].map(({ id, name, eyebrow, description, tier, isMissing }) => (
+          <ExtensionTile key={id} foot={!isMissing && <InstalledBadge>{t('marketplace.installed')}</InstalledBadge>}>
             <div aria-hidden className="bg-base rounded-6 mb-1 flex justify-center gap-2 py-3">
               <i className="bg-hover rounded-4 h-8 w-6" />
               <i className="bg-accent/15 border-accent rounded-4 h-8 w-6 border" />

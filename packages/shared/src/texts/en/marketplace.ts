@@ -1,6 +1,6 @@
 export const marketplace = {
   title: 'Squads, skills and recipes',
-  subtitle: 'It all comes with the app. Zero YAML, zero CLI config.',
+  subtitle: 'What is installed is ready to use. Zero YAML, zero CLI config.',
   squads: 'Squads',
   skills: 'Skills',
   recipes: 'Recipes',

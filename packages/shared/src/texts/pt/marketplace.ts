@@ -3,7 +3,7 @@ import type { Translation } from '../translation.ts';
 
 export const marketplace: Translation<typeof en> = {
   title: 'Squads, skills e recipes',
-  subtitle: 'Tudo já vem com o app. Zero YAML, zero configuração de CLI.',
+  subtitle: 'O que está instalado está pronto para usar. Zero YAML, zero configuração de CLI.',
   squads: 'Squads',
   skills: 'Skills',
   recipes: 'Recipes',
