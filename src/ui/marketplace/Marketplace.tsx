@@ -29,7 +29,7 @@ export function Marketplace() {
     squads: mergeSquads(catalog, customSquads).map((squad) => ({ ...squad, eyebrow: squad.outcome })),
     skills: (catalog?.skills ?? []).map(({ source, ...skill }) => ({
       ...skill,
-      eyebrow: source,
+      eyebrow: t(`marketplace.source.${source}`),
       tier: source === 'marketplace' ? 'pro' : 'free',
       isMissing: source === 'marketplace',
     })),

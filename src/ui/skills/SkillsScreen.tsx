@@ -50,7 +50,7 @@ export function SkillsScreen() {
                   {skill.name}
                 </strong>
                 {skill.version && <span className="mono faint cut">v{skill.version}</span>}
-                <Badge>{skill.source}</Badge>
+                <Badge>{t(`skills.source.${skill.source}`)}</Badge>
                 {skill.hasScripts && <Badge accent="var(--color-warn)">scripts</Badge>}
               </div>
               {skill.description && <p className="wrap-anywhere">{skill.description}</p>}

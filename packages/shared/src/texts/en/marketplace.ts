@@ -5,6 +5,11 @@ export const marketplace = {
   skills: 'Skills',
   recipes: 'Recipes',
   installed: 'Installed',
+  source: {
+    builtin: 'builtin',
+    marketplace: 'marketplace',
+    generated: 'generated',
+  },
   activate: 'Activate',
   tier: {
     free: 'FREE',

@@ -16,6 +16,13 @@ export const skills = {
   replace: 'Replace mine',
   reportSkipped: '{{number}} skipped',
   reportNothing: 'nothing installed',
+  source: {
+    builtin: 'builtin',
+    github: 'github',
+    url: 'url',
+    upload: 'upload',
+    taught: 'taught',
+  },
   view: 'View',
   remove: 'Remove',
   removeConfirm: 'Confirm removal',

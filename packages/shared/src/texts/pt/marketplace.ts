@@ -8,6 +8,11 @@ export const marketplace: Translation<typeof en> = {
   skills: 'Skills',
   recipes: 'Recipes',
   installed: 'Instalado',
+  source: {
+    builtin: 'incluída',
+    marketplace: 'marketplace',
+    generated: 'gerada',
+  },
   activate: 'Ativar',
   tier: {
     free: 'FREE',

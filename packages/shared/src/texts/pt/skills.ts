@@ -19,6 +19,13 @@ export const skills: Translation<typeof en> = {
   replace: 'Substituir as minhas',
   reportSkipped: '{{number}} ignorada(s)',
   reportNothing: 'nada instalado',
+  source: {
+    builtin: 'incluída',
+    github: 'github',
+    url: 'url',
+    upload: 'upload',
+    taught: 'ensinada',
+  },
   view: 'Ver',
   remove: 'Remover',
   removeConfirm: 'Confirmar remoção',
