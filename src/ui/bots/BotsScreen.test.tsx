@@ -263,13 +263,15 @@ test('what was typed and attached for one thread waits there, and is offered in 
 });
 
 test('a file that was attached before a restart is there again, and goes out with the text', async () => {
-  const lease = { id: crypto.randomUUID(), kind: 'file' as const, name: 'lease.txt', mimeType: 'text/plain', bytes: 9 };
+  const [file] = refused.attachments;
+  const lease = { ...file!, id: crypto.randomUUID(), name: 'lease.txt', bytes: 1024 ** 2 };
   const { inputs } = show();
   useApp.setState(({ botConversations }) => ({
     botConversations: botConversations.map((header) => ({ ...header, draftAttachments: [lease] })),
   }));
   await openAtlas();
   screen.getByText('lease.txt');
+  screen.getByText('1.0 MB');
   fireEvent.paste(screen.getByLabelText('Message to Atlas'), {
     clipboardData: { files: [new File(['x'], 'plan.txt')] },
   });

@@ -1,7 +1,6 @@
 /** The files that the person has attached to a message. */
 import type { BotMessageAttachment } from '@halvek/shared/domain/bot/conversation';
 import { FileText, ImageOff } from 'lucide-react';
-import { formatBytes } from '../../frame/updates/updateView.ts';
 import { Skeleton } from '../../kit/index.ts';
 import { useText } from '../texts.ts';
 import { Enlargeable } from './Enlargeable.tsx';
@@ -54,6 +53,14 @@ export function AttachmentThumb({ conversationId, attachment: { id, name }, clas
     />
   );
 }
+
+const KB = 1024;
+const MB = 1024 * KB;
+const formatBytes = (bytes: number, locale: string): string => {
+  if (bytes < KB) return `${bytes} B`;
+  if (bytes < MB) return `${Math.round(bytes / KB)} KB`;
+  return `${(bytes / MB).toLocaleString(locale, { minimumFractionDigits: 1, maximumFractionDigits: 1 })} MB`;
+};
 
 export function FileChip({ attachment: { name, bytes } }: { attachment: BotMessageAttachment }) {
   const t = useText();
