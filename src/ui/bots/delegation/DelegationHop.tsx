@@ -2,7 +2,7 @@ import { type BotDelegation, type BotDelegationResult, isUnapproved } from '@hal
 import { botEdgeRiskLevel } from '@halvek/shared/domain/bot/grant';
 import { defaultBotGuards } from '@halvek/shared/domain/bot/guards';
 import { ChevronDown, ChevronRight, Info } from 'lucide-react';
-import { memo, useId, useState } from 'react';
+import { memo, useEffect, useId, useState } from 'react';
 import { Button, Markdown, RequestButton, useTicker } from '../../kit/index.ts';
 import { useApp } from '../../store/app.ts';
 import { BotAvatar } from '../BotAvatar.tsx';
@@ -68,6 +68,8 @@ export const DelegationHop = memo(function DelegationHop({
       role="group"
       aria-label={t('bots.a11y.hop', { name: named.to, status: t(`bots.delegation.status.${status}`) })}
     >
+      {status === 'working' && !isYours && <i className="hop-light" />}
+      {status === 'answered' && <AnswerLight answeredAt={hop.finishedAt!} />}
       <button
         type="button"
         className="hop-head wrap"
@@ -119,6 +121,18 @@ export const DelegationHop = memo(function DelegationHop({
     </section>
   );
 });
+
+const RETURN_MS = 2500;
+
+/** Runs back up the rail for a moment. */
+function AnswerLight({ answeredAt }: { answeredAt: number }) {
+  const [isOver, setIsOver] = useState(() => Date.now() - answeredAt >= RETURN_MS);
+  useEffect(() => {
+    const timer = setTimeout(() => setIsOver(true), answeredAt + RETURN_MS - Date.now());
+    return () => clearTimeout(timer);
+  }, [answeredAt]);
+  return !isOver && <i className="hop-light is-back" />;
+}
 
 function Elapsed({ hop }: HopProps) {
   const t = useText();

@@ -1,10 +1,10 @@
 import { GraduationCap } from 'lucide-react';
-import { Button } from '../../kit/index.ts';
+import { Button, StatusDot } from '../../kit/index.ts';
 import { useText } from '../texts.ts';
 import { useTeachRecording } from './teachCalls.ts';
 
 export function RecordingDot() {
-  return <i className="size-2 flex-none rounded-full bg-error" aria-hidden />;
+  return <StatusDot status="error" size={8} className="pulse" />;
 }
 
 /** Leads from the gallery to teaching. */
