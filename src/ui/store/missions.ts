@@ -2,13 +2,25 @@
 import { isPersonsOwn } from '@halvek/shared/domain/pane';
 import { useApp } from './app.ts';
 import { mayClosePanes } from './unsavedPages.ts';
-import { dismissSkillReviewOffer } from './workspaces.ts';
+import { activateWorkspace, dismissSkillReviewOffer, openWorkspace } from './workspaces.ts';
 
 /** A click on a mission. The screen stays as it is, but one on the mission in focus leads to its panes. */
 export const pickMission = (missionId: string): void => {
   const { activeMissionId, screen, setActiveMission, setScreen } = useApp.getState();
   if (missionId === activeMissionId && screen !== 'cockpit') setScreen('cockpit');
   else setActiveMission(missionId);
+};
+
+/** Leads to its panes, also in another project: they are shown only there. */
+export const showMission = async (missionId: string): Promise<void> => {
+  const { missions, workspaces, activeWorkspaceId } = useApp.getState();
+  const homeId = missions.find(({ id }) => id === missionId)?.workspaceId;
+  const home = workspaces.find(({ id }) => id === homeId);
+  if (home?.closed) await openWorkspace(home.path);
+  else if (home && home.id !== activeWorkspaceId) await activateWorkspace(home.id);
+  const { setActiveMission, setScreen } = useApp.getState();
+  setActiveMission(missionId);
+  setScreen('cockpit');
 };
 
 /** False when the person would rather keep it. */

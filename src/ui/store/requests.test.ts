@@ -6,7 +6,7 @@ import { sampleSnapshot } from '../fakeBridge/sample.ts';
 import { createSampleBridge } from '../fakeBridge/sampleBridge.ts';
 import { emptyAppState, useApp } from './app.ts';
 import { keepMissionInWorkspace } from './missionInFocus.ts';
-import { acceptSkillReviewOffer, deleteMission } from './missions.ts';
+import { acceptSkillReviewOffer, deleteMission, showMission } from './missions.ts';
 import { connectSupabase, openInspected, pickAndOpenWorkspace } from './workspaces.ts';
 
 const app = () => useApp.getState();
@@ -42,6 +42,15 @@ test('the mission in focus belongs to the workspace in view', () => {
   app().hydrate({ ...sampleSnapshot, activeWorkspaceId: 'field-notes' });
   app().hydrate({ ...sampleSnapshot, activeWorkspaceId: 'field-notes' });
   expect(app().activeMissionId).toBeNull();
+});
+
+test.each([false, true])('a mission is shown in its own project, closed before: %s', async (closed) => {
+  use({});
+  app().setScreen('evolution');
+  app().patch({ workspaces: app().workspaces.map((one) => (one.id === 'ledger-api' ? { ...one, closed } : one)) });
+  await showMission('invoices');
+  expect(app()).toMatchObject({ screen: 'cockpit', activeWorkspaceId: 'ledger-api', activeMissionId: 'invoices' });
+  expect(app().workspaces.filter((one) => one.closed)).toEqual([]);
 });
 
 test('a folder of projects asks which one is meant, a project opens', async () => {

@@ -2,8 +2,9 @@ import type { AgentExecution, ExecutionFeedback } from '@halvek/shared/domain/ev
 import type { EvolutionDetailView } from '@halvek/shared/domain/evolution/views';
 import { CircleCheck, CircleDashed, CircleX, ThumbsDown, ThumbsUp } from 'lucide-react';
 import { useState } from 'react';
-import { Badge, FIELD_COMPACT, IconButton, Skeleton } from '../../kit/index.ts';
+import { Badge, FIELD_COMPACT, IconButton, RequestButton, Skeleton } from '../../kit/index.ts';
 import { useApp } from '../../store/app.ts';
+import { showMission } from '../../store/missions.ts';
 import { textOr } from '../../texts.ts';
 import { runAction } from '../data/actions.ts';
 import { useAgentQuery } from '../data/agentQueries.ts';
@@ -102,10 +103,6 @@ function EvidenceRow({ run }: { run: AgentExecution }) {
     const { ok } = await runAction('feedback', () => evu.evolution.feedback({ executionId, rating: next }));
     if (ok) setRating(next);
   };
-  const openMission = () => {
-    useApp.getState().setActiveMission(missionId);
-    useApp.getState().setScreen('cockpit');
-  };
 
   return (
     <>
@@ -117,10 +114,10 @@ function EvidenceRow({ run }: { run: AgentExecution }) {
       </span>
       {failureCategory && <Badge>{t(`evolution.failure.${failureCategory}`)}</Badge>}
       <span className="dim text-11 whitespace-nowrap">{day(run.startedAt)}</span>
-      {missionName !== undefined && (
-        <button type="button" className="evo-link" onClick={openMission}>
+      {missionId && missionName !== undefined && (
+        <RequestButton size="xs" request={() => showMission(missionId)}>
           {t('evolution.detail.open')} ›
-        </button>
+        </RequestButton>
       )}
       <span className="flex">
         <IconButton label={t('evolution.detail.thumbUp')} aria-pressed={rating === 'up'} onClick={() => rate('up')}>
