@@ -1,8 +1,8 @@
 /** What stands in a thread beside the bot's turns. */
 import type { BotMessage } from '@halvek/shared/domain/bot/conversation';
 import { Reply, TriangleAlert } from 'lucide-react';
-import { memo, useState } from 'react';
-import { Button, Disclosure } from '../../kit/index.ts';
+import { memo } from 'react';
+import { Button } from '../../kit/index.ts';
 import { useApp } from '../../store/app.ts';
 import { BotAvatar } from '../BotAvatar.tsx';
 import { MessageAttachments } from '../pictures/attachments.tsx';
@@ -40,22 +40,13 @@ export function UnsentMessage({ failed }: { failed: FailedSend }) {
   );
 }
 
-/** What the other bot has written, without what the app says around it. */
-const requestIn = (text: string): string => {
-  const fenced = /<from_caller [^>]*>\n([^]*?)\n<\/from_caller/.exec(text)?.[1] ?? text;
-  return /^\[objective\]\n([^]*?)(?=\n\n\[(?:context|expected output|constraints)\]\n|$)/.exec(fenced)?.[1] ?? fenced;
-};
-
 /** In a specialist's own thread: what another bot has asked of it. */
 export const DelegatedRequestMessage = memo(function DelegatedRequestMessage({ message }: { message: BotMessage }) {
   const t = useText();
   const requester = useBot(
     useApp(({ botDelegations }) => botDelegations.find(({ id }) => id === message.inboundDelegationId)?.fromBotId),
   );
-  const specialist = useBot(message.botId);
   const name = requester?.name ?? '—';
-  const [isWhole, setWhole] = useState(false);
-  const request = requestIn(message.text);
   return (
     <div className="said">
       <div className="from-you from-peer">
@@ -63,15 +54,7 @@ export const DelegatedRequestMessage = memo(function DelegatedRequestMessage({ m
           <BotAvatar bot={requester} size={20} />
           {t('bots.chat.viaBot', { name })}
         </p>
-        {request}
-        {request !== message.text && (
-          <>
-            <Disclosure open={isWhole} onChange={setWhole}>
-              {t('bots.chat.wholeRequest', { name: specialist?.name ?? '—' })}
-            </Disclosure>
-            {isWhole && <p className="dim text-12">{message.text}</p>}
-          </>
-        )}
+        {message.text}
       </div>
       {requester && (
         <Button size="xs" onClick={() => guardedNav(() => openBotChat(requester.id))}>

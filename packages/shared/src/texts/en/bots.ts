@@ -101,7 +101,6 @@ export const bots = {
     loadEarlier: 'Load earlier messages',
     jumpLatest: 'Jump to latest',
     viaBot: 'Asked by {{name}}',
-    wholeRequest: 'What {{name}} was told',
     stopped: 'Stopped before the end.',
     stoppedByChange: 'Stopped, as {{name}} was changed.',
     openRequester: "Open {{name}}'s conversation",

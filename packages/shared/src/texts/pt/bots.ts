@@ -103,7 +103,6 @@ export const bots: Translation<typeof en> = {
     loadEarlier: 'Carregar mensagens anteriores',
     jumpLatest: 'Ir para a mais recente',
     viaBot: 'Pedido de {{name}}',
-    wholeRequest: 'O que foi dito a {{name}}',
     stopped: 'Interrompido antes do fim.',
     stoppedByChange: 'Interrompido porque {{name}} foi alterado.',
     openRequester: 'Abrir a conversa de {{name}}',
