@@ -1,17 +1,17 @@
 import './evolution.css';
-import { Dna, Settings2 } from 'lucide-react';
+import { Dna } from 'lucide-react';
 import { useEffect, useRef } from 'react';
-import { IconButton, ScreenHead, Skeleton, useQuery } from '../kit/index.ts';
+import { ScreenHead, Skeleton, useQuery } from '../kit/index.ts';
 import { useContainerWidth } from '../kit/useContainerWidth.ts';
 import { AgentMain } from './agents/AgentMain.tsx';
 import { AgentRail } from './agents/AgentRail.tsx';
 import { AgentsTable } from './agents/AgentsTable.tsx';
 import { NothingObserved } from './agents/Empty.tsx';
-import { followSwitch, openSettings, selectAgent, useEvolution } from './data/store.ts';
+import { followSwitch, selectAgent, useEvolution } from './data/store.ts';
 import { useLiveRefresh } from './data/useLiveRefresh.ts';
 import { AutonomyDialog } from './dialogs/AutonomyDialog.tsx';
 import { RejectDialog, RollbackDialog } from './dialogs/ReasonDialogs.tsx';
-import { ModeChip, OverviewStrip } from './OverviewStrip.tsx';
+import { OverviewStrip } from './OverviewStrip.tsx';
 import { useText } from './texts.ts';
 import { defaultAgentId } from './vocabulary/agents.ts';
 import { LoadError } from './widgets/Messages.tsx';
@@ -47,12 +47,7 @@ export function EvolutionScreen() {
 
   return (
     <div ref={root} className="@container relative flex min-h-0 min-w-0 flex-1 flex-col">
-      <ScreenHead icon={Dna} title={t('workspacebar.evolution')}>
-        {overview && <ModeChip overview={overview} />}
-        <IconButton label={t('evolution.settings.title')} onClick={openSettings}>
-          <Settings2 className="icon" />
-        </IconButton>
-      </ScreenHead>
+      <ScreenHead icon={Dna} title={t('workspacebar.evolution')} />
       <OverviewStrip overview={overview} loading={loading} />
       {notice && (
         <p role="status" className="banner banner-warn flex-none">

@@ -1,7 +1,7 @@
 import type { EvolutionOverview } from '@halvek/shared/domain/evolution/views';
-import { CircleCheck, CircleX, Power } from 'lucide-react';
+import { CircleCheck, CircleX, Power, Settings2 } from 'lucide-react';
 import type { ReactNode } from 'react';
-import { Badge, Skeleton } from '../kit/index.ts';
+import { Badge, IconButton, Skeleton } from '../kit/index.ts';
 import { openSettings } from './data/store.ts';
 import { useText } from './texts.ts';
 import { formatScore } from './vocabulary/format.ts';
@@ -15,7 +15,7 @@ export function OverviewStrip({ overview, loading }: { overview: EvolutionOvervi
   const isOff = overview?.enabled === false;
 
   const cell = (label: string, caption: string | null, figure: ReactNode) => (
-    <div className="grid min-w-0 content-start gap-0.5 border-r border-line px-4 py-2 last:border-r-0 @max-4xl:nth-[-n+3]:border-b @max-4xl:nth-[3n]:border-r-0 @4xl:content-center @6xl:content-start">
+    <div className="grid min-w-0 content-start gap-0.5 border-r border-line px-4 py-2 @max-4xl:nth-[-n+3]:border-b @max-4xl:nth-[3n]:border-r-0 @4xl:content-center @6xl:content-start">
       <span className="label cut" title={label}>
         {label}
       </span>
@@ -36,7 +36,7 @@ export function OverviewStrip({ overview, loading }: { overview: EvolutionOvervi
   return (
     <>
       <div
-        className={`grid flex-none grid-cols-3 border-b border-line @4xl:min-h-17 @4xl:grid-cols-6 ${isOff ? 'opacity-60' : ''}`}
+        className={`grid flex-none grid-cols-3 border-b border-line @4xl:min-h-17 @4xl:grid-cols-[repeat(6,minmax(0,1fr))_auto] ${isOff ? 'opacity-60' : ''}`}
       >
         {cell(
           t('evolution.overview.evolving'),
@@ -77,6 +77,12 @@ export function OverviewStrip({ overview, loading }: { overview: EvolutionOvervi
           measured(stats?.costReductionPct, t('evolution.overview.perRun')),
           <PctDelta pct={stats?.costReductionPct ?? null} invertArrow />,
         )}
+        <div className="row px-4 py-2 @max-4xl:col-span-3 @max-4xl:border-t @max-4xl:border-line">
+          {overview && <ModeChip overview={overview} />}
+          <IconButton label={t('evolution.settings.title')} onClick={openSettings}>
+            <Settings2 className="icon" />
+          </IconButton>
+        </div>
       </div>
       {isOff && (
         <div className="banner flex-none">
@@ -94,7 +100,7 @@ export function OverviewStrip({ overview, loading }: { overview: EvolutionOvervi
 }
 
 /** How much agents may change by themselves. */
-export function ModeChip({ overview: { autonomy, enabled } }: { overview: EvolutionOverview }) {
+function ModeChip({ overview: { autonomy, enabled } }: { overview: EvolutionOverview }) {
   const t = useText();
   const mode = enabled ? autonomy : 'off';
   const Icon = enabled ? MODE_ICON[autonomy] : Power;
