@@ -169,7 +169,11 @@ export const teachTools = (host: {
               accountId,
               site,
               steps: stepCount,
-              params: params.map(({ name, required, example }) => ({ name, required, hasDefault: example !== null })),
+              params: params.map(({ name, required, example }) => ({
+                name,
+                required,
+                hasDefault: !required && example !== null,
+              })),
             })),
             note: NOTE,
             text: quoteUntrusted(skills.length > 0 ? skills.flatMap(skillLines) : ['(none)']),
