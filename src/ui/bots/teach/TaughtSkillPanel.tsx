@@ -1,6 +1,6 @@
 import type { TaughtSkill } from '@halvek/shared/domain/teach/skill';
 import { GraduationCap } from 'lucide-react';
-import { useState } from 'react';
+import { type ReactNode, useState } from 'react';
 import { Button, LoadingLines, useAction, useQuery } from '../../kit/index.ts';
 import { useFormDraft } from '../../store/drafts.ts';
 import { Meta, ViewHead } from '../schedules/pieces.tsx';
@@ -13,17 +13,21 @@ import { explained } from './teachCalls.ts';
 export function TaughtSkillPanel({ skillId, onBack }: { skillId: string; onBack: () => void }) {
   const t = useText();
   const { data: skill, error, change } = useQuery(skillId, () => explained(evu.bots.taughtSkill(skillId)));
+  const head = (actions?: ReactNode) => (
+    <ViewHead
+      back={t('bots.teach.skill.back')}
+      onBack={onBack}
+      icon={<GraduationCap className="icon dim" />}
+      title={skill?.name ?? t('bots.teach.skill.edit')}
+    >
+      {actions}
+    </ViewHead>
+  );
+  if (skill) return <SkillSheet skill={skill} onStored={change} head={head} />;
   return (
     <>
-      <ViewHead
-        back={t('bots.teach.skill.back')}
-        onBack={onBack}
-        icon={<GraduationCap className="icon dim" />}
-        title={skill?.name ?? t('bots.teach.skill.edit')}
-      />
-      {skill ? (
-        <SkillSheet skill={skill} onStored={change} />
-      ) : error ? (
+      {head()}
+      {error ? (
         <div className="empty grow" role="alert">
           <b>{error.message}</b>
           <Button variant="outline" onClick={onBack}>
@@ -37,7 +41,13 @@ export function TaughtSkillPanel({ skillId, onBack }: { skillId: string; onBack:
   );
 }
 
-function SkillSheet({ skill, onStored }: { skill: TaughtSkill; onStored: (skill: TaughtSkill) => void }) {
+interface SkillSheetProps {
+  skill: TaughtSkill;
+  onStored: (skill: TaughtSkill) => void;
+  head: (actions: ReactNode) => ReactNode;
+}
+
+function SkillSheet({ skill, onStored, head }: SkillSheetProps) {
   const t = useText();
   const { busy, error, run } = useAction();
   const [edited, edit] = useFormDraft<Partial<SkillForm>>(skill.id);
@@ -70,33 +80,35 @@ function SkillSheet({ skill, onStored }: { skill: TaughtSkill; onStored: (skill:
     setShowErrors(!isValid(form));
     setSaved(isValid(form) && (await run(save)));
   };
-  const buttons = (
-    <>
-      <span className="accent" role="status">
-        {saved && !dirty && t('bots.teach.skill.saved')}
-      </span>
-      <Button variant="primary" disabled={!dirty} onClick={submit}>
-        {busy && <i className="spinner" />}
-        {t('bots.teach.skill.save')}
-      </Button>
-    </>
-  );
   const problem = showErrors && !isValid(form) ? t('bots.teach.review.fixErrors') : error;
   return (
-    <FormPage label={skill.name} busy={busy} problem={problem} buttons={buttons}>
-      <dl className="grid grid-cols-[1fr_2fr_auto] gap-4">
-        <Meta label={t('bots.teach.skill.site')} value={skill.site} />
-        <Meta label={t('bots.teach.skill.taughtAs')} value={skill.taughtAs} />
-        <Meta label={t('bots.teach.skill.compiledBy')} value={t(`bots.teach.skill.compiled.${skill.compiledBy}`)} />
-      </dl>
-      <SkillEditor value={form} onChange={change} showErrors={showErrors} compiledBy={skill.compiledBy} />
-      <SkillBotsPicker value={botIds} onChange={setBotIds} />
-      <details>
-        <summary className="ink">{t('bots.teach.skill.markdown')}</summary>
-        <pre className="card raw-text mt-2 max-h-96 overflow-auto" tabIndex={0}>
-          {skill.markdown}
-        </pre>
-      </details>
-    </FormPage>
+    <>
+      {head(
+        <>
+          <span className="accent ml-auto" role="status">
+            {saved && !dirty && t('bots.teach.skill.saved')}
+          </span>
+          <Button variant="primary" disabled={busy || !dirty} onClick={submit}>
+            {busy && <i className="spinner" />}
+            {t('bots.teach.skill.save')}
+          </Button>
+        </>,
+      )}
+      <FormPage label={skill.name} busy={busy} problem={problem}>
+        <dl className="grid grid-cols-[1fr_2fr_auto] gap-4">
+          <Meta label={t('bots.teach.skill.site')} value={skill.site} />
+          <Meta label={t('bots.teach.skill.taughtAs')} value={skill.taughtAs} />
+          <Meta label={t('bots.teach.skill.compiledBy')} value={t(`bots.teach.skill.compiled.${skill.compiledBy}`)} />
+        </dl>
+        <SkillEditor value={form} onChange={change} showErrors={showErrors} compiledBy={skill.compiledBy} />
+        <SkillBotsPicker value={botIds} onChange={setBotIds} />
+        <details>
+          <summary className="ink">{t('bots.teach.skill.markdown')}</summary>
+          <pre className="card raw-text mt-2 max-h-96 overflow-auto" tabIndex={0}>
+            {skill.markdown}
+          </pre>
+        </details>
+      </FormPage>
+    </>
   );
 }
