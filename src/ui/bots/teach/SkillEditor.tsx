@@ -1,5 +1,5 @@
 import { BOT_TEACH_MAX_BOTS, type TeachCompiledBy } from '@halvek/shared/domain/teach/skill';
-import { asksTeachPermission, BOT_TEACH_PARAM_EXAMPLE_MAX, canFixStep } from '@halvek/shared/domain/teach/step';
+import { asksTeachPermission, canFixStep } from '@halvek/shared/domain/teach/step';
 import { Trash2, TriangleAlert, Undo2 } from 'lucide-react';
 import { Button, IconButton, Problem } from '../../kit/index.ts';
 import { useApp } from '../../store/app.ts';
@@ -10,7 +10,6 @@ import {
   hasNoSteps,
   PARAM_TEXTS,
   paramError,
-  paramFixedError,
   SKILL_TEXTS,
   type SkillForm,
   type SkillFormParam,
@@ -108,10 +107,14 @@ export function SkillEditor({
 function Param({ value: param, onChange, showErrors, isUsed }: Editing<SkillFormParam> & { isUsed: boolean }) {
   const t = useText();
   const { name, required, removed } = param;
-  const fixedError = showErrors ? paramFixedError(param, isUsed) : undefined;
   const text = (key: keyof typeof PARAM_TEXTS) => {
-    const error = showErrors ? paramError(param, key) : undefined;
-    return { max: PARAM_TEXTS[key][0], value: param[key] ?? '', error: error && t(`bots.teach.review.error.${error}`) };
+    const error = showErrors ? paramError(param, key, isUsed) : undefined;
+    return {
+      max: PARAM_TEXTS[key][0],
+      value: param[key] ?? '',
+      error: error && t(`bots.teach.review.error.${error}`),
+      onChange: (typed: string) => onChange({ ...param, [key]: key === 'example' ? typed || null : typed }),
+    };
   };
   return (
     <div className={`card ${removed && !isUsed ? 'opacity-60' : ''}`} role="group" aria-label={name}>
@@ -129,31 +132,15 @@ function Param({ value: param, onChange, showErrors, isUsed }: Editing<SkillForm
         </Button>
       </div>
       {removed && !isUsed && <p>{t('bots.teach.review.paramRemoved')}</p>}
-      {removed && isUsed && (
-        <CountedField
-          autoFocus
-          label={t('bots.teach.review.paramFixed')}
-          max={BOT_TEACH_PARAM_EXAMPLE_MAX}
-          value={param.fixed}
-          error={fixedError && t(`bots.teach.review.error.${fixedError}`)}
-          onChange={(fixed) => onChange({ ...param, fixed })}
-        />
-      )}
+      {removed && isUsed && <CountedField {...text('example')} autoFocus label={t('bots.teach.review.paramFixed')} />}
       {!removed && (
-        <div className={required ? '' : 'columns gap-3'}>
+        <div className="columns gap-3">
+          <CountedField {...text('description')} label={t('bots.teach.review.paramDescription')} />
           <CountedField
-            {...text('description')}
-            label={t('bots.teach.review.paramDescription')}
-            onChange={(description) => onChange({ ...param, description })}
+            {...text('example')}
+            label={t('bots.teach.review.paramExample')}
+            hint={required ? undefined : t('bots.teach.review.paramDefaultHint')}
           />
-          {!required && (
-            <CountedField
-              {...text('example')}
-              label={t('bots.teach.review.paramExample')}
-              hint={t('bots.teach.review.paramDefaultHint')}
-              onChange={(example) => onChange({ ...param, example: example || null })}
-            />
-          )}
         </div>
       )}
     </div>

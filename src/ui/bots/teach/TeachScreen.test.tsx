@@ -64,6 +64,9 @@ test('a removed parameter asks for the text that takes its place, unless no step
   await screen.findByText('Deleted. No step needs it.');
   await press('Restore step 3');
   fill('Text that the skill always uses instead', 'Welcome');
+  await press('Restore');
+  expect(screen.getByLabelText<HTMLInputElement>('Usual value').value).toBe('Welcome');
+  await press('Remove');
   await press('Save skill');
   await screen.findByText(/Skill “Answer a thread” saved/);
   expect(inputs('bots:teachSave')).toMatchObject([{ draft: { params: [], steps: { 2: { fixedText: 'Welcome' } } } }]);

@@ -28,12 +28,7 @@ export const formFrom = ({ name, description, whenToUse, successCheck, params, s
   description,
   whenToUse,
   successCheck,
-  params: params.map((param) => ({
-    ...param,
-    removed: false,
-    /** What its steps enter once it is removed. */
-    fixed: param.example ?? '',
-  })),
+  params: params.map((param) => ({ ...param, removed: false })),
   steps: steps.map((step) => ({
     ...step,
     removed: false,
@@ -45,14 +40,15 @@ export type SkillForm = ReturnType<typeof formFrom>;
 export type SkillFormParam = SkillForm['params'][number];
 export type SkillFormStep = SkillForm['steps'][number];
 
+/** What the steps of a removed parameter always enter. */
 const fixedByParam = ({ value }: SkillFormStep, params: SkillFormParam[]): string | null =>
-  params.find(({ name, removed }) => removed && value?.kind === 'param' && value.param === name)?.fixed ?? null;
+  params.find(({ name, removed }) => removed && value?.kind === 'param' && value.param === name)?.example ?? null;
 
 /** A parameter that is left out is deleted. */
 export const toInput = ({ params, steps, ...texts }: SkillForm): TeachSkillDraftInput => ({
   ...texts,
   name: texts.name.trim(),
-  params: params.flatMap(({ removed, fixed: _fixed, ...param }) => (removed ? [] : param)),
+  params: params.flatMap(({ removed, ...param }) => (removed ? [] : param)),
   steps: steps.map((step) => ({
     id: step.id,
     instruction: step.instruction.slice(0, BOT_TEACH_INSTRUCTION_MAX), // only a removed step's can be longer
@@ -80,14 +76,10 @@ export const skillTextError = (form: SkillForm, key: keyof typeof SKILL_TEXTS) =
   return key === 'name' && text === '' ? 'nameRequired' : beyond(text, SKILL_TEXTS[key]);
 };
 
-export const paramError = (param: SkillFormParam, key: keyof typeof PARAM_TEXTS) =>
-  param.removed ? undefined : beyond(param[key], PARAM_TEXTS[key]);
-
-export const paramFixedError = ({ removed, fixed }: SkillFormParam, isUsed: boolean) => {
-  if (!removed || !isUsed) return undefined;
-  return fixed.trim()
-    ? beyond(fixed, [BOT_TEACH_PARAM_EXAMPLE_MAX, 'fixedTextTooLong'] as const)
-    : 'paramFixedRequired';
+export const paramError = (param: SkillFormParam, key: keyof typeof PARAM_TEXTS, isUsed: boolean) => {
+  if (!param.removed) return beyond(param[key], PARAM_TEXTS[key]);
+  if (!isUsed || key !== 'example') return undefined;
+  return param.example?.trim() ? beyond(param.example, PARAM_TEXTS.example) : 'paramFixedRequired';
 };
 
 export const stepErrors = ({ removed, instruction, fixed }: SkillFormStep) =>
@@ -106,11 +98,10 @@ export const hasNoSteps = ({ steps }: SkillForm): boolean => steps.length > 0 &&
 export const isValid = (form: SkillForm): boolean =>
   ![
     ...Object.keys(SKILL_TEXTS).map((key) => skillTextError(form, key as keyof typeof SKILL_TEXTS)),
-    ...form.params.flatMap((param) => [
-      paramError(param, 'description'),
-      paramError(param, 'example'),
-      paramFixedError(param, usedParams(form).has(param.name)),
-    ]),
+    ...form.params.flatMap((param) => {
+      const isUsed = usedParams(form).has(param.name);
+      return [paramError(param, 'description', isUsed), paramError(param, 'example', isUsed)];
+    }),
     ...form.steps.flatMap((step) => Object.values(stepErrors(step))),
     hasNoSteps(form),
   ].some(Boolean);
