@@ -1,6 +1,6 @@
 import type { WebAccount } from '@halvek/shared/domain/web/account';
 import { isWebLoginTerminal } from '@halvek/shared/domain/web/login';
-import { Ban, Check, CircleHelp, Clock, Ellipsis, LogIn, LogOut, Pencil, RefreshCw, Trash2 } from 'lucide-react';
+import { Ban, Check, CircleHelp, Clock, Ellipsis, LogOut, Pencil, RefreshCw, Trash2 } from 'lucide-react';
 import { ago, Badge, Button, MenuButton, MenuItem, Problem, Switch, useAction } from '../kit/index.ts';
 import { useApp } from '../store/app.ts';
 import { useText } from '../texts.ts';
@@ -52,8 +52,7 @@ export function AccountCard({ account, now, onEdit, onRemove }: AccountCardProps
   const blocked = obstacle && t(`webSessions.error.${obstacle}`);
 
   const isSignedIn = status === 'active';
-  const open = () => inTurn(visit)(() => openBrowser(id));
-  const check = () => inTurn(visit)(() => checkAccount(id));
+  const saysSignedIn = !isSignedIn && (wasOpened || hasWindow) && !probe;
 
   return (
     <article className="card account" aria-label={t('webSessions.card.open', { label })}>
@@ -69,18 +68,6 @@ export function AccountCard({ account, now, onEdit, onRemove }: AccountCardProps
           icon={<Ellipsis className="icon" />}
           menuClassName="w-52"
         >
-          {isSignedIn && (
-            <>
-              <MenuItem disabled={Boolean(blocked)} title={blocked} onClick={open}>
-                <LogIn className="icon" />
-                {t('webSessions.card.loginAgain')}
-              </MenuItem>
-              <MenuItem disabled={isChecking || Boolean(blocked)} title={blocked} onClick={check}>
-                <RefreshCw className="icon" />
-                {t('webSessions.card.check')}
-              </MenuItem>
-            </>
-          )}
           <MenuItem onClick={onEdit}>
             <Pencil className="icon" />
             <span className="cut">{t('webSessions.card.edit', { label })}</span>
@@ -91,7 +78,7 @@ export function AccountCard({ account, now, onEdit, onRemove }: AccountCardProps
           </MenuItem>
         </MenuButton>
       </header>
-      <Standing account={account} now={now} isChecking={isChecking ?? false} />
+      <Standing account={account} now={now} />
       <Grants account={account} run={inTurn(change)} />
       <label className="account-part row ink justify-between">
         {t('webSessions.card.act.title')}
@@ -111,57 +98,55 @@ export function AccountCard({ account, now, onEdit, onRemove }: AccountCardProps
           onJudge={(signedIn) => inTurn(visit)(() => judgeCheck(id, signedIn))}
         />
       )}
-      {!isSignedIn && (
-        <footer className="row wrap mt-auto">
-          {(wasOpened || hasWindow) && !probe && (
-            <Button variant="primary" disabled={visit.busy} onClick={() => inTurn(visit)(() => judgeCheck(id, true))}>
-              {t('webSessions.login.done')}
-            </Button>
-          )}
-          <Button variant="outline" disabledReason={blocked} onClick={open}>
-            {t(status === 'expired' ? 'webSessions.card.loginAgain' : 'webSessions.card.login')}
+      <footer className="row wrap mt-auto">
+        {saysSignedIn && (
+          <Button variant="primary" disabled={visit.busy} onClick={() => inTurn(visit)(() => judgeCheck(id, true))}>
+            {t('webSessions.login.done')}
           </Button>
-          <Button variant="outline" disabled={isChecking} disabledReason={blocked} onClick={check}>
-            {t('webSessions.card.check')}
-          </Button>
-        </footer>
-      )}
+        )}
+        <Button
+          variant={isSignedIn || saysSignedIn ? 'outline' : 'primary'}
+          disabledReason={blocked}
+          onClick={() => inTurn(visit)(() => openBrowser(id))}
+        >
+          {t(isSignedIn || status === 'expired' ? 'webSessions.card.loginAgain' : 'webSessions.card.login')}
+        </Button>
+        <Button
+          variant="outline"
+          disabled={isChecking}
+          disabledReason={blocked}
+          onClick={() => inTurn(visit)(() => checkAccount(id))}
+        >
+          {isChecking ? <i className="spinner" /> : <RefreshCw className="icon" />}
+          {t(isChecking ? 'webSessions.card.checking' : 'webSessions.card.check')}
+        </Button>
+      </footer>
     </article>
   );
 }
 
-function Standing({ account, now, isChecking }: { account: WebAccount; now: number; isChecking: boolean }) {
+function Standing({ account, now }: { account: WebAccount; now: number }) {
   const t = useText();
   const nameOf = useBotName();
   const { lastLoginAt, lastUsedAt, createdBy } = account;
   const look = lookOf(account);
   const [tone, Icon] = STATUS_LOOK[look];
   const since = (at: number | null) => ({ when: at === null ? '—' : ago(at, now, t.locale) });
-  const addedBy =
+  const history = [
+    lastLoginAt !== null && t('webSessions.card.lastLogin', since(lastLoginAt)),
+    lastUsedAt === null ? t('webSessions.card.neverUsed') : t('webSessions.card.lastUsed', since(lastUsedAt)),
     createdBy.kind === 'bot'
       ? t('webSessions.card.addedByBot', { name: nameOf(createdBy.botId) })
-      : t('webSessions.card.addedByYou');
+      : t('webSessions.card.addedByYou'),
+  ];
   return (
-    <div className="dim grid gap-1.5 text-11">
-      <p className="row">
-        <Badge
-          accent={`var(--color-${tone})`}
-          title={t(`webSessions.status.${look}Hint`, since(lastUsedAt ?? lastLoginAt))}
-        >
-          <Icon className="icon" />
-          {t(`webSessions.status.${look}`)}
-        </Badge>
-        {isChecking && <i className="spinner" />}
-        {isChecking
-          ? t('webSessions.card.checking')
-          : lastUsedAt === null
-            ? t('webSessions.card.neverUsed')
-            : t('webSessions.card.lastUsed', since(lastUsedAt))}
-      </p>
-      <p>
-        {lastLoginAt !== null && `${t('webSessions.card.lastLogin', since(lastLoginAt))} · `}
-        {addedBy}
-      </p>
+    <div className="grid justify-items-start gap-1.5">
+      <Badge accent={`var(--color-${tone})`}>
+        <Icon className="icon" />
+        {t(`webSessions.status.${look}`)}
+      </Badge>
+      <p>{t(`webSessions.status.${look}Hint`, since(lastUsedAt ?? lastLoginAt))}</p>
+      <p className="dim text-11">{history.filter(Boolean).join(' · ')}</p>
     </div>
   );
 }

@@ -29,10 +29,11 @@ const press = async (name: string, place: Place = screen) =>
 const fill = (label: string, value: string) => fireEvent.change(screen.getByLabelText(label), { target: { value } });
 const card = (label: string) => within(screen.getByRole('article', { name: `Open ${label}` }));
 
-test('each account says who has added it, and when the person signed in', async () => {
+test('each account says how it stands, who has added it, and when the person signed in', async () => {
   await show();
-  expect(card('Forum').getByText('Signed in yesterday · Added by you')).toBeTruthy();
-  expect(card('Shop').getByText('Added for Atlas')).toBeTruthy();
+  expect(card('Forum').getByText('Signed in yesterday · Last used 10 minutes ago · Added by you')).toBeTruthy();
+  expect(card('Shop').getByText('Never used · Added for Atlas')).toBeTruthy();
+  expect(card('Mail').getByText('The site signed you out. Log in again to bring it back.')).toBeTruthy();
 });
 
 test('an account is sent as its origin, and only with pages on that very site', async () => {
@@ -76,8 +77,7 @@ test('an emptied login page is the site itself again', async () => {
 
 test('a check shows the page as plain text, and a "no" signs in again', async () => {
   const { inputs } = await show();
-  await press('More actions for Forum');
-  fireEvent.click(screen.getByRole('menuitem', { name: 'Check' }));
+  fireEvent.click(card('Forum').getByRole('button', { name: 'Check' }));
   await screen.findByText(/Welcome back, <b>Ana/);
   await press('No, sign me in again');
   await card('Forum').findByText('Signed out');
