@@ -7,10 +7,9 @@ import { useText } from '../texts.ts';
 import { useAssistant } from './useAssistant.ts';
 import { useDrag } from './useDrag.ts';
 
-const COLLAPSED_ORB = 72;
-/** For its place in the folded sidebar. */
-const SMALL_ORB = 36;
-const EXPANDED_ORB = 112;
+/** The smaller ones are for its place in the folded sidebar. */
+const COLLAPSED_ORB = [72, 36] as const;
+const EXPANDED_ORB = [200, 112] as const;
 
 type Assistant = ReturnType<typeof useAssistant>;
 type Shared = ReturnType<typeof useHalvek.getState>;
@@ -47,7 +46,7 @@ export function Hud() {
   const missionName = useApp((state) => state.missions.find(({ id }) => id === state.activeMissionId)?.name);
   const toggle = () => saveHalvekPrefs({ collapsed: !collapsed });
   const { props, position, isDragging } = useDrag(toggle);
-  const isSmall = useApp((state) => state.sidebarCollapsed) && collapsed && !position;
+  const isSmall = useApp((state) => state.sidebarCollapsed) && !position;
 
   const orb = orbOf(assistant, shared);
   const status = t(`halvek.${statusOf(assistant, shared)}`);
@@ -73,7 +72,7 @@ export function Hud() {
         toggle();
       }}
     >
-      <VoiceOrb {...orb} size={isSmall ? SMALL_ORB : collapsed ? COLLAPSED_ORB : EXPANDED_ORB} />
+      <VoiceOrb {...orb} size={(collapsed ? COLLAPSED_ORB : EXPANDED_ORB)[isSmall ? 1 : 0]} />
       {!collapsed && (
         <div className="grid w-full grid-cols-1 gap-1 text-12" aria-live="polite">
           <div className="truncate text-11 text-dim">
