@@ -43,9 +43,12 @@ function Line({ pressure, host, panes: measured, open }: Measured) {
         {t('grid.memory.title')} <span className={LEVEL_LOOK[pressure]}>{t(`grid.memory.level.${pressure}`)}</span>
       </span>
       <span>{t('grid.memory.free', { free: mib(host.availableBytes), total: mib(host.totalBytes) })}</span>
-      <span>
-        {panes.length} {panes.length === 1 ? 'pane' : 'panes'}
-      </span>
+      {/* Those of a simulated mission run no program. */}
+      {panes.length > 0 && (
+        <span>
+          {panes.length} {panes.length === 1 ? 'pane' : 'panes'}
+        </span>
+      )}
       {heaviest.map(({ paneId, rssBytes }, index) => (
         <span key={paneId} title={paneId}>
           {labels[index]} {rssLabel(rssBytes)}

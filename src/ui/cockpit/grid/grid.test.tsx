@@ -204,5 +204,5 @@ test('the memory line names the heaviest panes', () => {
   expect(container.textContent).toContain('1 panea —');
   show({ 'pane-pilot-2': 402 });
   act(() => useApp.getState().patch({ panes: [] }));
-  expect(container.textContent).toContain('0 panes');
+  expect(container.textContent).not.toContain('pane');
 });
