@@ -26,4 +26,30 @@ export const say = sentences({
     en: 'Run `{{command}} login` in a terminal, or set CURSOR_API_KEY.',
     pt: 'Execute `{{command}} login` em um terminal ou defina CURSOR_API_KEY.',
   },
+  notFound: { en: 'CLI `{{command}}` not found on PATH.', pt: 'CLI `{{command}}` não encontrado no PATH.' },
+  cursorNotFound: {
+    en: 'CLI `cursor-agent` (or `agent`) not found on PATH.',
+    pt: 'CLI `cursor-agent` (ou `agent`) não encontrado no PATH.',
+  },
+  codexLoggedOut: {
+    en: 'Codex CLI is installed but not logged in: run `codex login` or set an OpenAI API key.',
+    pt: 'O Codex CLI está instalado, mas sem login: execute `codex login` ou defina uma chave de API da OpenAI.',
+  },
+  geminiLoggedOut: {
+    en: 'Gemini CLI is installed but not logged in: run `gemini` once or set a Gemini API key.',
+    pt: 'O Gemini CLI está instalado, mas sem login: execute `gemini` uma vez ou defina uma chave de API do Gemini.',
+  },
+  grokLoggedOut: {
+    en: 'Grok CLI is installed but not logged in: run `grok login` or set an xAI API key.',
+    pt: 'O Grok CLI está instalado, mas sem login: execute `grok login` ou defina uma chave de API da xAI.',
+  },
+  cursorLoggedOut: {
+    en: 'Cursor CLI is installed but not logged in: run `cursor-agent login` or set a Cursor API key.',
+    pt: 'O Cursor CLI está instalado, mas sem login: execute `cursor-agent login` ou defina uma chave de API do Cursor.',
+  },
+  evuNotFound: { en: 'Evu Agent binary not found.', pt: 'O programa do Evu Agent não foi encontrado.' },
+  evuLoggedOut: {
+    en: 'Evu Agent has no credential on this machine yet.',
+    pt: 'O Evu Agent ainda não tem credencial nesta máquina.',
+  },
 });

@@ -2,6 +2,7 @@ import { tomlString } from '@halvek/adapters/toml';
 import { codexPlan } from '../../cli/headless/codex.ts';
 import { type OneShotPlan, probeVersion } from '../../cli/headless/plan.ts';
 import { isLoggedIn } from '../../cli/logins.ts';
+import { say } from '../../cli/texts.ts';
 import { CodexUsageWatcher } from '../../panes/codexWatcher.ts';
 import {
   type Maestro,
@@ -44,8 +45,8 @@ export class CodexMaestro implements Maestro<OneShotPlan> {
     return detectionOf({
       version: await probeVersion('codex'),
       isLoggedIn: () => isLoggedIn('codex', env),
-      absent: 'CLI `codex` not found on PATH.',
-      loggedOut: 'Codex CLI is installed but not logged in: run `codex login` or set an OpenAI API key.',
+      absent: say('notFound', { command: 'codex' }),
+      loggedOut: say('codexLoggedOut'),
     });
   }
 

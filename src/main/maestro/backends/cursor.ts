@@ -1,6 +1,7 @@
 import { cursorPlan, resolveCursorBinary } from '../../cli/headless/cursor.ts';
 import type { OneShotPlan } from '../../cli/headless/plan.ts';
 import { isLoggedIn } from '../../cli/logins.ts';
+import { say } from '../../cli/texts.ts';
 import { run } from '../../common/run.ts';
 import {
   type Maestro,
@@ -29,8 +30,8 @@ export class CursorMaestro implements Maestro<OneShotPlan> {
       isLoggedIn: async () =>
         (await isLoggedIn('cursor', env)) ||
         (found !== null && (await run(found.command, ['status'], { timeoutMs: STATUS_PATIENCE_MS })).ok),
-      absent: 'CLI `cursor-agent` (or `agent`) not found on PATH.',
-      loggedOut: 'Cursor CLI is installed but not logged in: run `cursor-agent login` or set a Cursor API key.',
+      absent: say('cursorNotFound'),
+      loggedOut: say('cursorLoggedOut'),
     });
   }
 

@@ -3,6 +3,7 @@ import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { evuAgentBin, evuPlan } from '../../cli/headless/claude.ts';
 import { probeVersion, type StreamPlan } from '../../cli/headless/plan.ts';
+import { say } from '../../cli/texts.ts';
 import {
   type Maestro,
   type MaestroConfigureOptions,
@@ -36,8 +37,8 @@ export class EvuAgentMaestro implements Maestro<StreamPlan> {
     return detectionOf({
       version: await probeVersion(evuAgentBin()),
       isLoggedIn: () => this.hasCredential(env),
-      absent: 'Evu Agent binary not found.',
-      loggedOut: 'Evu Agent has no credential on this machine: sign in to it first.',
+      absent: say('evuNotFound'),
+      loggedOut: say('evuLoggedOut'),
     });
   }
 

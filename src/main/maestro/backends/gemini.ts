@@ -1,6 +1,7 @@
 import { geminiPlan } from '../../cli/headless/gemini.ts';
 import { type OneShotPlan, probeVersion } from '../../cli/headless/plan.ts';
 import { isLoggedIn } from '../../cli/logins.ts';
+import { say } from '../../cli/texts.ts';
 import { overviewOf } from '../../project/overview.ts';
 import { GeminiUsageWatcher } from '../../panes/geminiWatcher.ts';
 import {
@@ -25,8 +26,8 @@ export class GeminiMaestro implements Maestro<OneShotPlan> {
     return detectionOf({
       version: await probeVersion('gemini'),
       isLoggedIn: () => isLoggedIn('gemini', env),
-      absent: 'CLI `gemini` not found on PATH.',
-      loggedOut: 'Gemini CLI is installed but not logged in: run `gemini` once or set a Gemini API key.',
+      absent: say('notFound', { command: 'gemini' }),
+      loggedOut: say('geminiLoggedOut'),
     });
   }
 

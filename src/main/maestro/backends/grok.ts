@@ -1,6 +1,7 @@
 import { grokPlan } from '../../cli/headless/grok.ts';
 import { type OneShotPlan, probeVersion } from '../../cli/headless/plan.ts';
 import { isLoggedIn } from '../../cli/logins.ts';
+import { say } from '../../cli/texts.ts';
 import {
   type Maestro,
   type MaestroConfigureOptions,
@@ -22,8 +23,8 @@ export class GrokMaestro implements Maestro<OneShotPlan> {
     return detectionOf({
       version: await probeVersion('grok'),
       isLoggedIn: () => isLoggedIn('grok', env),
-      absent: 'CLI `grok` not found on PATH.',
-      loggedOut: 'Grok CLI is installed but not logged in: run `grok login` or set an xAI API key.',
+      absent: say('notFound', { command: 'grok' }),
+      loggedOut: say('grokLoggedOut'),
     });
   }
 

@@ -140,7 +140,8 @@ test('our own agent gets no vendor key, and its end by a signal or by itself is 
   const { install, logged, home, workspace } = scratch();
   vi.stubEnv('OPENAI_API_KEY', 'vendor-secret');
   const maestro = new EvuAgentMaestro();
-  expect(await maestro.detect()).toEqual({ installed: false, ready: false, reason: 'Evu Agent binary not found.' });
+  const reason = 'O programa do Evu Agent não foi encontrado.';
+  expect(await maestro.detect()).toEqual({ installed: false, ready: false, reason });
   install('evu-agent', CLI);
   expect(await maestro.detect()).toMatchObject({ installed: true, ready: false });
   mkdirSync(join(home, '.evu-agent'));

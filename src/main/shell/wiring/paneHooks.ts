@@ -6,6 +6,7 @@ import { gatewayUrl } from '../../common/endpoints.ts';
 import type { EvuAgentHarness } from '../../cli/evuAgent.ts';
 import { fetchEvuModelWindows, fetchEvuUsageSummary, type EvuGatewayCredentials } from '../../cli/evuGateway.ts';
 import { figmaPaneEnv, materializePaneMcp, paneMcpServers, type PaneMcpConfig } from '../../cli/paneMcp.ts';
+import { say } from '../../cli/texts.ts';
 import type { AppState } from '../../state/index.ts';
 
 export interface PaneHookServices {
@@ -70,11 +71,7 @@ export const createPaneHooks = (services: PaneHookServices) => {
         version,
         loggedIn,
         needsSetup: !installed || !loggedIn,
-        setupHint: !installed
-          ? 'Evu Agent binary not found.'
-          : loggedIn
-            ? null
-            : 'Evu Agent has no credential on this machine yet.',
+        setupHint: !installed ? say('evuNotFound') : loggedIn ? null : say('evuLoggedOut'),
         path: binPath,
         accountLabel: null,
       };
