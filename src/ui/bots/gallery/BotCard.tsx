@@ -45,7 +45,7 @@ export function BotCard({ bot, onOpen, children }: BotCardProps) {
         className={`line-clamp-2 self-start wrap-anywhere ${specialty ? '' : 'dim'} ${onOpen ? 'relative cursor-pointer' : ''}`}
         onClick={onOpen}
       >
-        {specialty || t('bots.builder.preview.empty')}
+        {specialty || (!onOpen && t('bots.builder.preview.empty'))}
       </p>
       <footer className="row wrap dim text-11">
         <RoleBadge role={botRole(bot)} />
