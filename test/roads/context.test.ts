@@ -117,7 +117,7 @@ test('a mission learns, and what it has learned turns stale with its file', asyn
     await app.sees(text);
     await app.picture(path.join(pictures, `context-${tab}.png`));
   };
-  await open('Context engine', 'briefings told an agent something');
+  await open('Context engine', 'G5');
   await open('Facts', PITFALL);
   expect(await app.text()).not.toContain('Stale');
   await open('Episodes', 'Taxes');

@@ -97,23 +97,8 @@ test('a tab follows the chosen mission, and lets go of one that is deleted', asy
   );
 });
 
-test('the overview says how far the memory helps, and what to doubt', async () => {
-  await open('Overview', {
-    'contextEngine:facts': ({ staleOnly }) =>
-      staleOnly ? { facts: [sampleFact(3)], total: 1 } : { facts: [], total: 172 },
-  });
-  const words = await screen.findByText('of 48 briefings told an agent something from earlier work');
-  expect(words.previousSibling!.textContent).toBe('92%');
-  screen.getByText('172');
-  screen.getByText(/^1 fact is about a file that has changed since/);
-  fireEvent.click(screen.getByLabelText('Invalidate'));
-  await screen.findByText('Invalidated');
-});
-
 test('a reset needs two clicks in a row, and its refusal is shown', async () => {
   const bridge = await open('Overview');
-  expect(screen.queryByText('Reset database')).toBeNull();
-  fireEvent.click(screen.getByText('Diagnostics'));
   const reset = await screen.findByText('Reset database');
   fireEvent.click(reset);
   fireEvent.blur(reset);

@@ -146,7 +146,7 @@ export const knowledgeReplies = (): Replies => {
     'contextEngine:status': status,
     'contextEngine:stats': {
       missionId: null,
-      briefings: { count: 48, informed: 44, avgTokens: 760, avgMeasuredContextTokens: null },
+      briefings: { count: 48, avgTokens: 760, avgMeasuredContextTokens: null },
       episodes: { count: 38, doneRate: 0.9, reworkRate: 0.1, medianUsd: 0.4, medianRequests: 9 },
       search: { count: 40, hitRate: 0.925, misses: 3 },
       recycles: { count: 2 },

@@ -195,12 +195,10 @@ export const createMemoryStore = (now: () => number): InMemoryContextStore => {
 
     stats({ workspaceId, missionId }) {
       const episodes = having(records.episodes, { workspaceId, missionId });
-      const briefings = briefingsOf(missionId);
-      const tokens = briefings.map(({ tokensEstimate }) => tokensEstimate);
-      const informed = briefings.filter(({ sources }) => sources.length > 0).length;
+      const tokens = briefingsOf(missionId).map(({ tokensEstimate }) => tokensEstimate);
       return {
         missionId: missionId ?? null,
-        briefings: { ...EMPTY_STATS.briefings, count: tokens.length, informed, avgTokens: mean(tokens) ?? 0 },
+        briefings: { ...EMPTY_STATS.briefings, count: tokens.length, avgTokens: mean(tokens) ?? 0 },
         episodes: {
           ...EMPTY_STATS.episodes,
           count: episodes.length,

@@ -229,7 +229,7 @@ export interface ContextStore extends ContextStoreRead {
 
 export const EMPTY_STATS: ContextEngineStats = {
   missionId: null,
-  briefings: { count: 0, informed: 0, avgTokens: 0, avgMeasuredContextTokens: null },
+  briefings: { count: 0, avgTokens: 0, avgMeasuredContextTokens: null },
   episodes: { count: 0, doneRate: 0, reworkRate: 0, medianUsd: null, medianRequests: null },
   search: { count: 0, hitRate: 0, misses: 0 },
   recycles: { count: 0 },

@@ -49,7 +49,7 @@ export const statisticsStore = (file: Connection) => {
   const stats = (scope: Scope): Omit<ContextEngineStats, 'missionId'> => {
     const { sql, values } = within(scope);
     const [briefings] = file.all<ContextEngineStats['briefings']>(
-      `SELECT count(*) AS count, count(nullif(sources_json, '[]')) AS informed, IFNULL(avg(tokens_estimate), 0) AS avgTokens,
+      `SELECT count(*) AS count, IFNULL(avg(tokens_estimate), 0) AS avgTokens,
        avg(measured_context_tokens) AS avgMeasuredContextTokens FROM ctx_briefings ${sql}`,
       ...values,
     );

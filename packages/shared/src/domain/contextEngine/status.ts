@@ -46,7 +46,6 @@ export const ContextEngineStats = z.object({
   missionId: z.string().nullable(),
   briefings: z.object({
     count: z.int(),
-    informed: z.int(), // with something that earlier work has taught
     avgTokens: z.number(),
     avgMeasuredContextTokens: z.number().nullable(),
   }),
