@@ -1,8 +1,7 @@
 import { type RefObject, useEffect, useLayoutEffect, useState } from 'react';
 import { FOCUSABLE } from './useFocusTrap.ts';
 
-/** Also in what has just been hidden, which the browser notices later. */
-const isLost = () => document.activeElement === document.body || document.activeElement?.checkVisibility?.() === false;
+const isLost = () => document.activeElement === document.body;
 
 /** From a row's button up to the list that holds the row. */
 const LEVELS_TO_LIST = 6;

@@ -1,5 +1,5 @@
 import { Check, Copy, Pin, X } from 'lucide-react';
-import { Badge, Button, IconButton, takeLostFocus, useCopy, useReturnFocus } from '../kit/index.ts';
+import { Badge, Button, IconButton, useCopy, useReturnFocus } from '../kit/index.ts';
 import { useText } from '../texts.ts';
 import { colorOf, type FactSelection, sectionLabel, TIER_TEXT } from './tree.ts';
 
@@ -20,7 +20,7 @@ export function FactDetail({ section, tier, index, text, total, onClose }: FactD
     <div className="flex min-h-0 flex-1 animate-[rise_var(--motion)_var(--ease)] flex-col">
       <header className="panel-head gap-1.5" style={{ '--tone': color }}>
         <i className="dot" />
-        <h2 ref={takeLostFocus} tabIndex={-1} className="cut text-13 outline-none" style={{ color }}>
+        <h2 className="cut text-13" style={{ color }}>
           {sectionLabel(t, section)}
         </h2>
         <Badge accent={tier === 'archived' ? color : undefined} title={t(TIER_TEXT[tier].hint)}>

@@ -1,7 +1,7 @@
 import type { ProjectMemoryTree } from '@halvek/shared/domain/projectMemory';
 import type { Workspace } from '@halvek/shared/domain/workspace';
 import { Brain, Clock, FileCode, RefreshCw } from 'lucide-react';
-import { Activity, useEffect, useState } from 'react';
+import { useEffect, useState } from 'react';
 import {
   Button,
   Centered,
@@ -17,7 +17,6 @@ import { useText } from '../texts.ts';
 import { FactDetail } from './FactDetail.tsx';
 import { GrowthTimeline } from './GrowthTimeline.tsx';
 import { relativeTime } from './times.ts';
-import { SectionFacts } from './SectionFacts.tsx';
 import { factCount, type FactSelection, resolveFact, sizeText } from './tree.ts';
 import { TreeCanvas } from './TreeCanvas.tsx';
 import { useProjectMemory } from './useProjectMemory.ts';
@@ -44,8 +43,7 @@ function Memory({ workspace, showRaw, onToggleRaw }: MemoryProps) {
   const [selected, setSelected] = useState<FactSelection | null>(null);
   const fact = resolveFact(tree, selected);
   if (selected && !fact) setSelected(null);
-  const open = tree?.sections.find(({ name }) => name === expanded);
-  if (expanded !== null && !open) setExpanded(null);
+  if (expanded !== null && !tree?.sections.some(({ name }) => name === expanded)) setExpanded(null);
   useEffect(() => {
     const onKeyDown = ({ key }: KeyboardEvent) => key === 'Escape' && setSelected(null);
     addEventListener('keydown', onKeyDown);
@@ -114,24 +112,18 @@ function Memory({ workspace, showRaw, onToggleRaw }: MemoryProps) {
         <div className="grow">{main()}</div>
         {hasFacts && (
           <aside className="panel w-72 flex-none">
-            {fact && (
+            {fact ? (
               <FactDetail
                 key={`${fact.section} ${fact.tier} ${fact.index}`}
                 {...fact}
                 onClose={() => setSelected(null)}
               />
+            ) : (
+              <div className="empty h-full">
+                <Brain className="icon" />
+                <p>{t(expanded === null ? 'memory.expandHint' : 'memory.detailEmpty')}</p>
+              </div>
             )}
-            {/* Behind the fact it keeps its place, to read on from there. */}
-            <Activity mode={fact ? 'hidden' : 'visible'}>
-              {open ? (
-                <SectionFacts key={open.name} section={open} onSelect={setSelected} />
-              ) : (
-                <div className="empty h-full">
-                  <Brain className="icon" />
-                  <p>{t('memory.expandHint')}</p>
-                </div>
-              )}
-            </Activity>
           </aside>
         )}
       </div>

@@ -31,7 +31,7 @@ test('a fact is read by keys alone; a past version is viewed and left, and a lat
   const commit = (hash: string) => ({ hash, date: 'no date', message: hash, sectionsCount: 1, itemsCount: 1 });
   createFakeBridge({
     replies: {
-      'projectMemory:read': treeOf(['Stack', ['Node']], ['Pitfalls', [LONG], ['Cents']]),
+      'projectMemory:read': treeOf(['Stack', ['Node']], ['Pitfalls', ['Cents'], [LONG]]),
       'projectMemory:history': [commit('slow'), commit('first')],
       'projectMemory:readAt': ({ hash }) => (hash === 'slow' ? late.promise : treeOf(['Stack', ['Deno']])),
     },
@@ -39,13 +39,11 @@ test('a fact is read by keys alone; a past version is viewed and left, and a lat
   useApp.getState().hydrate(sampleSnapshot);
   render(<MemoryScreen />);
   fireEvent.keyDown(await screen.findByLabelText('Pitfalls (2)'), { key: 'Enter' });
-  fireEvent.click(screen.getByRole('button', { name: LONG })); // in full, beside the tree
-  expect(screen.getByRole('treeitem', { selected: true }).textContent).toContain(LONG);
+  screen.getByText('Select a fact to read it in full.');
   fireEvent.keyDown(screen.getAllByRole('treeitem').at(-1)!, { key: ' ' });
-  expect(screen.getByText('1 of 1')).toBeTruthy();
+  expect(screen.getByText('1 of 1').closest('aside')!.textContent).toContain(LONG);
   fireEvent.keyDown(window, { key: 'Escape' });
-  expect(screen.getByRole('button', { name: 'Cents' })).toBeTruthy();
-  expect(screen.getAllByRole('button', { name: 'Copy' })).toHaveLength(2); // each fact in one click
+  screen.getByText('Select a fact to read it in full.');
 
   fireEvent.click(await screen.findByLabelText('no date — slow'));
   fireEvent.click(screen.getByLabelText('no date — first'));

@@ -18,6 +18,7 @@ export const memory = {
     'No mission has taught the maestro anything about this project so far. Run a mission and come back — what it discovers about the stack, architecture, conventions and pitfalls will grow here.',
   loadError: "Couldn't load the project memory.",
   expandHint: 'Click a branch to open its facts.',
+  detailEmpty: 'Select a fact to read it in full.',
   detailEyebrow: 'Fact',
   tierRecent: 'Recent',
   tierArchived: 'Archived',

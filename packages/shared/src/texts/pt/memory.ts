@@ -21,6 +21,7 @@ export const memory: Translation<typeof en> = {
     'Até agora, nenhuma missão ensinou nada ao maestro sobre este projeto. Rode uma missão e volte aqui — o que ele descobrir sobre a stack, a arquitetura, as convenções e as armadilhas vai crescer nesta árvore.',
   loadError: 'Não foi possível carregar a memória do projeto.',
   expandHint: 'Clique em um ramo para abrir os fatos dele.',
+  detailEmpty: 'Selecione um fato para ler o texto completo.',
   detailEyebrow: 'Fato',
   tierRecent: 'Recente',
   tierArchived: 'Arquivado',
