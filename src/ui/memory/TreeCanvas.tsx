@@ -1,6 +1,6 @@
 import type { ProjectMemoryTree } from '@halvek/shared/domain/projectMemory';
 import { Brain, Pin } from 'lucide-react';
-import { type KeyboardEvent, useId, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import { type KeyboardEvent, useEffectEvent, useId, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { shorten } from '../kit/shorten.ts';
 import { useText } from '../texts.ts';
 import { type Divider, layoutTree, type Leaf, LEAF_H, type PlacedSection, ROOT_R } from './layoutTree.ts';
@@ -43,24 +43,34 @@ export function TreeCanvas({ tree, expanded, selected, rootLabel, onToggle, onSe
     observer.observe(element);
     return () => observer.disconnect();
   }, []);
+  const isMeasured = width > 0;
   const { cx, cy, svgH, treeTop, sections, leaves, dividers, leafSide, open, rootChars } = useMemo(
     () => layoutTree(tree, Math.max(320, width), Math.max(240, height), expanded, (name) => sectionLabel(t, name)),
     [tree, width, height, expanded, t],
   );
-  // Counted from the tree's top. A long section's facts reach above it: the tree stays where it was on the screen.
+  // Where the person has the tree, counted from its top: a long section's facts reach above it.
   const scrolled = useRef(0);
-  useLayoutEffect(() => {
-    box.current!.scrollTop = treeTop + scrolled.current;
-    scrolled.current = box.current!.scrollTop - treeTop;
-  }, [treeTop]);
+  const placed = useRef(0);
+  const scrollTo = (top: number) => {
+    box.current!.scrollTop = top;
+    placed.current = box.current!.scrollTop;
+  };
+  useLayoutEffect(() => scrollTo(treeTop + scrolled.current), [treeTop]);
+  const showFirstFact = useEffectEvent(() => {
+    const first = dividers[0] ?? leaves[0];
+    if (first) scrollTo(Math.min(box.current!.scrollTop, cy + first.y - LEAF_H));
+  });
+  useLayoutEffect(() => showFirstFact(), [expanded, isMeasured]);
 
   return (
     <div
       ref={box}
       className="h-full overflow-x-hidden overflow-y-auto"
-      onScroll={({ currentTarget }) => (scrolled.current = currentTarget.scrollTop - treeTop)}
+      onScroll={({ currentTarget: { scrollTop } }) => {
+        if (scrollTop !== placed.current) scrolled.current = scrollTop - treeTop;
+      }}
     >
-      {width > 0 && (
+      {isMeasured && (
         <svg className="memory-tree" width={width} height={svgH} role="tree" aria-label={t('memory.title')}>
           <g transform={`translate(0 ${cy})`}>
             <g className="memory-glides" style={{ ...at(cx, 0), '--side': leafSide }}>

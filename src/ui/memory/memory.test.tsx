@@ -55,7 +55,7 @@ test('a fact is read by keys alone; a past version is viewed and left, and a lat
   expect(screen.queryByText('Back to present')).toBeNull();
 });
 
-test('the tree begins at its top, also once it has grown, and stays where the person has scrolled to', async () => {
+test('the tree begins at its top, and stays where the person has it, but a long section opens at its first fact', async () => {
   vi.spyOn(HTMLElement.prototype, 'clientWidth', 'get').mockReturnValue(1000);
   const treeWith = (count: number) =>
     treeOf(...Array.from({ length: count }, (_, n): [string, string[]] => [`Section ${n}`, n === 1 ? facts : ['One']]));
@@ -81,7 +81,8 @@ test('the tree begins at its top, also once it has grown, and stays where the pe
   expect(box.scrollTop).toBe(100);
 
   fireEvent.click(screen.getByLabelText('Section 1 (60)')); // its facts reach above the tree
-  expect(box.scrollTop).toBeGreaterThan(100);
+  expect(box.scrollTop).toBeLessThan(30);
+  fireEvent.scroll(box);
   fireEvent.click(screen.getByLabelText('Section 1 (60)'));
   expect(box.scrollTop).toBe(100);
 });
