@@ -34,14 +34,14 @@ const sonnet: EconomyInput = {
   usd: 3,
 };
 
-test('only work on other than frontier models has saved anything', () => {
+test('savings are measured against one frontier model, also those of cheaper frontier models', () => {
   const evu: EconomyInput = { ...sonnet, adapter: 'evu', model: 'evu-max', usd: 0 };
   expect(summarizeEconomy([sonnet, evu])).toEqual({
     totalTokens: 2_200_000,
     actualUsd: 3,
-    baselineUsd: 15,
-    savedUsd: 12,
-    savedPct: 80,
+    baselineUsd: 30,
+    savedUsd: 27,
+    savedPct: 90,
     byAdapter: { claude: { tokens: 1_100_000, usd: 3 }, evu: { tokens: 1_100_000, usd: 0 } },
     byTier: {
       frontier: { tokens: 1_100_000, usd: 0 },

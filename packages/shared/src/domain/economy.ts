@@ -1,4 +1,4 @@
-/** The home screen's savings: what was spent against what it had cost to use frontier models alone. */
+/** The home screen's savings: what was spent against what the same tokens had cost on one frontier model. */
 import { own, roundHalfUp } from '../values.ts';
 import type { AdapterId } from './adapter.ts';
 import { findModelOption, type ModelTier } from './modelCatalog.ts';
@@ -72,13 +72,11 @@ export const summarizeEconomy = (inputs: readonly EconomyInput[]): EconomySummar
   let baselineUsd = 0;
   for (const input of inputs) {
     const tokens = input.inputTokens + input.outputTokens + input.cacheRead + input.cacheWrite;
-    const tier = tierFor(input.model);
-    for (const bucket of [total, (byAdapter[input.adapter] ??= emptyBucket()), byTier[tier]]) {
+    for (const bucket of [total, (byAdapter[input.adapter] ??= emptyBucket()), byTier[tierFor(input.model)]]) {
       bucket.tokens += tokens;
       bucket.usd += input.usd;
     }
-    // Whoever works on a frontier model, if on a cheaper one, has saved nothing by another choice of model.
-    baselineUsd += tier === 'frontier' ? input.usd : computeUsd(BASELINE_FRONTIER_MODEL, input);
+    baselineUsd += computeUsd(BASELINE_FRONTIER_MODEL, input);
   }
   const savedUsd = Math.max(0, baselineUsd - total.usd);
   return {
