@@ -49,9 +49,9 @@ export const squads = {
   missionAgentModels: 'Model per agent',
   missionAgentModelDefault: 'Squad default',
   modeHint: {
-    free: 'You drive each pane yourself. No maestro.',
+    free: 'Marks the mission as free. The maestro leads it all the same.',
     squad: 'The maestro plans, delegates and delivers.',
-    agentic: 'Full autonomy: the maestro picks agents and models per task.',
+    agentic: 'Marks the mission as agentic. The maestro works as in the other modes.',
   },
   builder: {
     createTitle: 'New custom squad',

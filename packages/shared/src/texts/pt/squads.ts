@@ -53,9 +53,9 @@ export const squads: Translation<typeof en> = {
   missionAgentModels: 'Modelo por agente',
   missionAgentModelDefault: 'Padrão do squad',
   modeHint: {
-    free: 'Você comanda cada pane. Sem maestro.',
+    free: 'Marca a missão como livre. O maestro a conduz do mesmo jeito.',
     squad: 'O maestro planeja, delega e entrega.',
-    agentic: 'Autonomia total: o maestro escolhe agentes e modelos por tarefa.',
+    agentic: 'Marca a missão como agêntica. O maestro trabalha como nos outros modos.',
   },
   builder: {
     createTitle: 'Novo squad personalizado',
