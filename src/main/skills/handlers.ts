@@ -1,8 +1,10 @@
-import path from 'node:path';
+import { homedir } from 'node:os';
 import type { ChannelName, Handlers } from '@halvek/shared/ipc/channels/index';
+import { chooseFolder } from '../../runtime/dialogs.ts';
 import type { Window } from '../../runtime/window.ts';
 import type { SkillInstalls } from '../mcp/tools/skillPorts.ts';
-import { SKILL_FILE, type SkillStore } from './store.ts';
+import { say } from '../state/texts.ts';
+import type { SkillStore } from './store.ts';
 
 export const skillHandlers = (store: SkillStore, installer: SkillInstalls, getWindow: () => Window | null) => {
   let uploaded = '';
@@ -10,13 +12,16 @@ export const skillHandlers = (store: SkillStore, installer: SkillInstalls, getWi
     'skill:list': () => store.list(),
     'skill:view': async ({ skillId, file }) => ({ content: await store.view(skillId, file) }),
     'skill:installLink': ({ link, replace }) => installer.installFromLink(link, { replace }),
-    'skill:installUpload': async ({ replace }) => {
-      // A replacement follows on an upload, and means the same file.
+    'skill:installUpload': async ({ from, replace }) => {
+      // A replacement follows on an upload, and means the same source.
       if (!replace) {
-        const [chosen] = (await getWindow()?.chooseFiles()) ?? [];
+        const window = getWindow();
+        const chosen =
+          from === 'folder'
+            ? window && (await chooseFolder(say('pickSkillFolder'), homedir(), say('noFolderDialog')))
+            : (await window?.chooseFiles())?.[0];
         if (!chosen) return { installed: [], replaced: [], left: [], skipped: [], canceled: true };
-        // The dialog shows files only: a skill's folder is chosen by the SKILL.md in it.
-        uploaded = path.basename(chosen) === SKILL_FILE ? path.dirname(chosen) : chosen;
+        uploaded = chosen;
       }
       return { ...(await installer.installFromPath(uploaded, { replace })), canceled: false };
     },

@@ -1,14 +1,16 @@
 import { spawnSync } from 'node:child_process';
-import { existsSync, readdirSync, readFileSync, readlinkSync } from 'node:fs';
+import { chmodSync, existsSync, readdirSync, readFileSync, readlinkSync } from 'node:fs';
 import * as files from 'node:fs/promises';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import path from 'node:path';
 import type { TaughtSkillFile } from '@halvek/shared/domain/teach/skill';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import type { Window } from '../../runtime/window.ts';
 import { lacks } from '../../../test/support/systemPackages.ts';
 import { publishRepository, scratchMachine, writeFiles, zipOf } from '../sources/testSources.ts';
 import { parseFrontMatter } from './frontMatter.ts';
+import { skillHandlers } from './handlers.ts';
 import { SkillInstaller } from './installer.ts';
 import { SkillStore } from './store.ts';
 
@@ -147,6 +149,17 @@ test("a collection replaces nothing of the person's own, unless they say so", as
   expect(await store.view('lunch')).toContain('Mine.');
   expect(await report('ana/kit', { replace: ['lunch'] })).toEqual([['lunch'], ['lunch'], [], 0]);
   expect(await store.view('lunch')).toContain('Theirs.');
+});
+
+test("a folder is chosen in the system's dialog, and a replacement takes the same one", async () => {
+  const { store, installer, folder } = aStore();
+  const source = folder('my skills', { 'lunch/SKILL.md': skill('Lunch') });
+  const programs = folder('bin', { zenity: `#!/bin/sh\necho '${source}'; rm "$0"` });
+  chmodSync(`${programs}/zenity`, 0o755);
+  vi.stubEnv('PATH', `${programs}:${process.env.PATH}`);
+  const upload = skillHandlers(store, installer, () => ({}) as Window)['skill:installUpload'];
+  expect(await upload({ from: 'folder' })).toMatchObject({ canceled: false, installed: [{ id: 'lunch' }] });
+  expect(await upload({ replace: ['lunch'] })).toMatchObject({ replaced: ['lunch'] });
 });
 
 test('skills with names in another script stand beside each other, and are renewed', async () => {

@@ -32,6 +32,10 @@ export const say = sentences({
     pt: 'O arquivo com tudo o que foi salvo estava danificado. O que ainda pôde ser lido está aqui: confira suas missões, bots e configurações, pois algo pode faltar ou estar desatualizado. O arquivo danificado foi guardado como {{file}}.',
   },
   pickFolder: { en: 'Choose the workspace folder', pt: 'Escolher pasta do workspace' },
+  pickSkillFolder: {
+    en: "Choose the skill's folder (with SKILL.md)",
+    pt: 'Escolher a pasta da skill (com SKILL.md)',
+  },
   noFolderDialog: {
     en: 'This machine has no dialog for choosing a folder: install zenity or kdialog, then try again.',
     pt: 'Esta máquina não tem um diálogo para escolher pastas: instale o zenity ou o kdialog e tente de novo.',

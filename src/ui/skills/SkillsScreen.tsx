@@ -1,6 +1,6 @@
 import type { InstalledSkill } from '@halvek/shared/domain/installedSkill';
 import type { Data } from '@halvek/shared/ipc/channels/index';
-import { Download, FileCode, Link, Upload } from 'lucide-react';
+import { Download, FileArchive, FileCode, Folder, Link, Upload } from 'lucide-react';
 import { type SubmitEvent, useState } from 'react';
 import { ListPage, type Outcome, OutcomeLine, RemoveButton, Tags, Warnings } from '../extensions/parts.tsx';
 import { useInstall, useInstallerWords } from '../extensions/useInstall.ts';
@@ -12,6 +12,8 @@ import {
   Field,
   FIELD_CLASS,
   ipcMessage,
+  MenuButton,
+  MenuItem,
   Modal,
   Problem,
   RequestButton,
@@ -124,11 +126,11 @@ function InstallBox({ reload }: { reload: () => Promise<void> }) {
       return report(result, (ids) => evu.skills.installLink(source, ids));
     });
   };
-  const upload = () =>
+  const upload = (from: 'folder' | 'zip') =>
     install(async () => {
       setLeft(null);
-      const result = await evu.skills.installUpload();
-      return result.canceled ? null : report(result, evu.skills.installUpload);
+      const result = await evu.skills.installUpload({ from });
+      return result.canceled ? null : report(result, (ids) => evu.skills.installUpload({ replace: ids }));
     });
   const replaceLeft = ({ skills, replace }: NonNullable<typeof left>) =>
     install(async () => report(await replace(skills.map(({ id }) => id)), replace));
@@ -151,10 +153,27 @@ function InstallBox({ reload }: { reload: () => Promise<void> }) {
             {busy ? <span className="spinner" /> : <Download className="icon" />}
             {t('skills.installLink')}
           </Button>
-          <Button variant="outline" size="md" disabled={busy} onClick={upload}>
-            <Upload className="icon" />
-            {t('skills.upload')}
-          </Button>
+          <MenuButton
+            label={t('skills.upload')}
+            icon={
+              <>
+                <Upload className="icon" />
+                {t('skills.upload')}
+              </>
+            }
+            className="btn btn-md btn-outline inline-flex h-9 w-auto rounded-6 text-ink"
+            menuClassName="w-56"
+            disabled={busy}
+          >
+            <MenuItem onClick={() => upload('folder')}>
+              <Folder className="icon" />
+              {t('skills.uploadFolder')}
+            </MenuItem>
+            <MenuItem onClick={() => upload('zip')}>
+              <FileArchive className="icon" />
+              {t('skills.uploadZip')}
+            </MenuItem>
+          </MenuButton>
         </div>
       </Field>
       {outcome && <OutcomeLine {...outcome} />}

@@ -13,7 +13,7 @@ const FAILURES = {
   noSuchPath: ['caminho não existe: ', 'the path does not exist: '],
   unknownUpload: [
     'upload precisa ser uma pasta com SKILL.md ou um arquivo .zip',
-    "choose a .zip file, or the SKILL.md in a skill's folder",
+    'choose a folder with SKILL.md, or a .zip file',
   ],
   severalSkills: [
     'a fonte tem várias skills; diga o nome de uma: ',

@@ -21,6 +21,9 @@ export const skillChannels = {
     z.object({ content: z.string().nullable() }),
   ),
   'skill:installLink': channel(z.object({ link: text(2000), replace }), Installed),
-  'skill:installUpload': channel(z.object({ replace }), Installed.extend({ canceled: z.boolean() })),
+  'skill:installUpload': channel(
+    z.object({ from: z.enum(['folder', 'zip']).optional(), replace }),
+    Installed.extend({ canceled: z.boolean() }),
+  ),
   'skill:remove': channel(z.object({ skillId }), z.object({ removed: z.boolean() })),
 };

@@ -5,6 +5,8 @@ export const skills = {
   install: 'Install a skill',
   installLink: 'Install',
   upload: 'Upload',
+  uploadFolder: 'A folder with SKILL.md',
+  uploadZip: 'A .zip file',
   installed: 'Installed',
   linkPlaceholder: 'owner/repo (GitHub), repo URL, or .zip URL',
   installHint:

@@ -8,6 +8,8 @@ export const skills: Translation<typeof en> = {
   install: 'Instalar uma skill',
   installLink: 'Instalar',
   upload: 'Upload',
+  uploadFolder: 'Uma pasta com SKILL.md',
+  uploadZip: 'Um arquivo .zip',
   installed: 'Instaladas',
   linkPlaceholder: 'owner/repo (GitHub), URL do repo ou URL .zip',
   installHint:
