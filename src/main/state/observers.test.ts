@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { aMission, testState } from './testing.ts';
 
-test('plug-ins hear only of the ends that the app makes, and an observer that fails costs nobody anything', () => {
+test('plug-ins hear of each end, and an observer that fails costs nobody anything', () => {
   const { state } = testState({ missions: [aMission({ id: 'byApp' }), aMission({ id: 'byMaestro' })] });
   const log = vi.spyOn(console, 'error').mockImplementation(() => {});
   const onMissionFinished = vi.fn<() => void>();
@@ -15,7 +15,10 @@ test('plug-ins hear only of the ends that the app makes, and an observer that fa
 
   state.missions.finishMission('byApp');
   state.missions.finishMissionWithSummary('byMaestro', 'All is delivered.');
-  expect(heard).toMatchObject([{ type: 'mission.finished', mission: { id: 'byApp' }, status: 'done' }]);
+  expect(heard).toMatchObject([
+    { type: 'mission.finished', mission: { id: 'byApp' }, status: 'done' },
+    { type: 'mission.finished', mission: { id: 'byMaestro' }, status: 'done', summary: 'All is delivered.' },
+  ]);
   expect(onMissionFinished.mock.calls).toEqual([
     ['byApp', 'done', false],
     ['byMaestro', 'done', false],

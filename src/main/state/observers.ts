@@ -88,12 +88,10 @@ export const createObservers = ({ state, store: { snapshot }, now }: StateContex
     },
 
     /** Nobody hears of one that has failed. */
-    missionFinished(mission: Mission, end: { outcome: 'done' | 'aborted'; at: number; byMaestro?: boolean }): void {
+    missionFinished(mission: Mission, { outcome, at }: { outcome: 'done' | 'aborted'; at: number }): void {
       const { id, workspaceId, abortedByBudget } = mission;
-      const { outcome, at, byMaestro = false } = end;
       state.ctxHook((hooks) => hooks.onMissionFinished({ workspaceId, mission, outcome, at }));
       state.evoHook((evidence) => evidence.onMissionFinished(id, outcome, abortedByBudget));
-      if (byMaestro) return; // plug-ins follow only the ends that the app makes
       tellPlugins(() => ({
         type: 'mission.finished',
         mission: state.pluginHost.pluginMissionRef(mission),

@@ -90,7 +90,7 @@ export const createMissionEnd = ({ state, store, panes, folders, now }: StateCon
       const at = now();
       state.missions.rememberSaid(missionId, 'maestro', summary); // the user may answer it, which reopens the mission
       finish(mission, summary, at);
-      state.observers.missionFinished(mission, { outcome: 'done', at, byMaestro: true });
+      state.observers.missionFinished(mission, { outcome: 'done', at });
       return mission;
     },
 
