@@ -30,10 +30,7 @@ export const pluginHandlers = (pluginHost: PluginHost, plugins: Lazy<Plugins>) =
     'plugins:setEnabled': ({ pluginId, enabled }) =>
       change(pluginId, ({ store }) => ({ plugin: store.setEnabled(pluginId, enabled) })),
     'plugins:remove': async ({ pluginId }) => {
-      const { store } = await plugins();
-      if (await store.remove(pluginId)) {
-        void pluginHost.reconcilePluginRuntime(pluginId).then(() => store.removeLeftovers(pluginId));
-      }
+      await change(pluginId, ({ store }) => store.remove(pluginId));
       return { pluginId };
     },
     'plugins:setSettings': ({ pluginId, settings }) =>

@@ -39,7 +39,7 @@ test.each([
 });
 
 test('a reinstall keeps the settings, also from its own folder, and a plug-in that was removed leaves none', async () => {
-  const { store, state, archive, folder, leftovers, plugins, home, root } = aPluginStore();
+  const { store, state, archive, folder, leftovers, plugins, home } = aPluginStore();
   const value = archive('a.zip', {
     'README.txt': '',
     '__MACOSX/top/._install.SH': '',
@@ -64,9 +64,8 @@ test('a reinstall keeps the settings, also from its own folder, and a plug-in th
   expect([existsSync(`${installPath}/dist`), existsSync(home)]).toEqual([true, true]);
   const other: PluginOrigin = { kind: 'folder', value: folder('other', manifestOf()) };
   expect(await importFrom(store, { kind: 'zip', value })).toMatchObject({ settings: { key: 'mine' } });
-  folder('data/a/run', { token: 's3cret' });
   expect(await store.remove('a')).toBe(true);
-  expect([store.list(), readdirSync(plugins), readdirSync(`${root}/data`), leftovers()]).toEqual([[], [], [], []]);
+  expect([store.list(), readdirSync(plugins), leftovers()]).toEqual([[], [], []]);
   expect(await importFrom(store, other)).toMatchObject({ settings: {} });
 });
 
@@ -85,8 +84,12 @@ const aPluginInUse = async () => {
     store.get('a')!.settings,
     readdirSync(`${made.root}/data/a/run`),
   ];
+  const stored = () =>
+    readdirSync(`${made.root}/data`, { recursive: true })
+      .map(String)
+      .filter((name) => name.endsWith('token'));
   const { store } = made;
-  return { store, write, used };
+  return { store, write, used, stored };
 };
 
 test.each(['2.0.0', '0.9.0'])('version %s from the same folder keeps keys and data', async (version) => {
@@ -123,28 +126,30 @@ test("a repository's address counts as git reads it", async () => {
   await expect(bring('eve.example?@git.example/ana/a')).rejects.toThrow(/https:..eve\.example/);
 });
 
-test('a plug-in whose record was lost gets none of the old data, which is kept until it is removed', async () => {
-  const { install, store, state, folder, root } = aPluginStore();
-  const data = () => readdirSync(`${root}/data`, { recursive: true }).map(String).sort();
+test('what a removed plug-in has stored waits for it, and is given to no other of its name', async () => {
+  const { store, write, stored } = await aPluginInUse();
+  await store.remove('a');
+  await importFrom(store, write('source', { author: 'Ana', version: '2.0.0' }));
+  expect(stored()).toEqual(['a/run/token']);
+  await store.remove('a');
+  await importFrom(store, write('source', { author: 'Eve' }));
+  expect(stored()).toEqual([expect.stringMatching(/^a\.old\/[^/]+\/run\/token$/)]);
+});
+
+test('a plug-in whose record was lost gets none of the old data, which is kept', async () => {
+  const { install, state, folder, root } = aPluginStore();
   await install(manifestOf());
   for (const note of ['first', 'second']) {
     folder('data/a/run', { [note]: '' });
     state.pluginHost.records.remove('a');
     await install(manifestOf());
   }
-  const kept = data().filter((name) => /first|second/.test(name));
-  expect(kept).toEqual([
+  const data = readdirSync(`${root}/data`, { recursive: true }).map(String).sort();
+  expect(data.filter((name) => /first|second/.test(name))).toEqual([
     expect.stringMatching(/^a\.old\/[^/]+\/run\/first$/),
     expect.stringMatching(/^a\.old\/[^/]+\/run\/second$/),
   ]);
-  expect(data()).not.toContain('a');
-  await store.remove('a');
-  expect(data()).toEqual([]);
-
-  folder('data/a/run', { late: '' }); // its program saves once more as it ends
-  await install(manifestOf());
-  await store.removeLeftovers('a');
-  expect(data()).toEqual([]);
+  expect(data).not.toContain('a');
 });
 
 test('settings that are saved while an update is copied stay', async () => {

@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import { mkdir, rename, rm } from 'node:fs/promises';
+import { mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { type InstalledPlugin, KEBAB_CASE, type PluginManifest, type PluginOrigin } from '@halvek/shared/domain/plugin';
 import { installFailure } from '@halvek/shared/texts/installFailures';
@@ -12,9 +12,6 @@ import type { PluginRecordStore } from '../state/pluginHost/records.ts';
 import { readManifest, validateViews } from './manifest.ts';
 
 const SCANNED = /\.(?:sh|js|cjs|mjs|py|json)$/i;
-
-/** Its program may still be writing there. */
-const REMOVAL = { recursive: true, force: true, maxRetries: 3 };
 
 const scan = async (folder: string) =>
   risksInFiles(
@@ -84,7 +81,7 @@ export class PluginStore {
       }
       await validateViews(manifest, source);
       const warnings = await replaceFolder(source, installPath, scan);
-      if (!present) await this.#setDataAside(manifest.id);
+      if (!present) await this.#setDataAside(manifest.id, sourceOf(newcomer));
       return this.#records.upsert({
         pluginId: manifest.id,
         manifest,
@@ -102,44 +99,36 @@ export class PluginStore {
     return this.#records.upsert({ ...this.#records.require(id), enabled });
   }
 
+  /** What its programs have stored stays, for when it comes back. */
   async remove(id: string): Promise<boolean> {
     if (!KEBAB_CASE.test(id)) return false;
     const folder = path.join(this.#folder, id);
     return inTurn(folder, async () => {
-      await rm(folder, REMOVAL);
-      await this.#removeData(id);
+      const present = this.get(id);
+      if (present && existsSync(this.#dataOf(id))) await writeFile(this.#ownerFile(id), sourceOf(present));
+      await rm(folder, { recursive: true, force: true, maxRetries: 3 }); // its program may still be writing there
       return this.#records.remove(id);
     });
   }
 
-  /** Once the programs of a removed plug-in have ended: many save a last time, and make their folder anew for it. */
-  async removeLeftovers(id: string): Promise<void> {
-    await inTurn(path.join(this.#folder, id), async () => {
-      if (this.get(id)) await rm(this.#oldData(id), REMOVAL); // a new one has come meanwhile, and found them
-      else await this.#removeData(id);
-    }).catch((error: Error) => console.warn(`[plugins] data of ${id} was not removed: ${error.message}`));
+  #dataOf(id: string): string {
+    return path.join(this.#dataFolder, id);
   }
 
-  /** No id has a dot. */
-  #oldData(id: string): string {
-    return path.join(this.#dataFolder, `${id}.old`);
+  /** Tells whose data a removed plug-in has left. No id has a dot. */
+  #ownerFile(id: string): string {
+    return `${this.#dataOf(id)}.owner`;
   }
 
-  /**
-   * What a plug-in of this name has left is not for a new one. But perhaps nobody has removed it, and only its record was
-   * lost with a damaged state file: so it is kept.
-   */
-  async #setDataAside(id: string): Promise<void> {
-    const data = path.join(this.#dataFolder, id);
-    if (!existsSync(data)) return;
-    const aside = path.join(this.#oldData(id), String(Date.now()));
+  /** Data may be keys, and anybody can give a plug-in any id: only one from the same source finds what was left. */
+  async #setDataAside(id: string, source: string): Promise<void> {
+    const owner = await readFile(this.#ownerFile(id), 'utf8').catch(() => null);
+    await rm(this.#ownerFile(id), { force: true });
+    if (owner === source || !existsSync(this.#dataOf(id))) return;
+    const aside = path.join(`${this.#dataOf(id)}.old`, String(Date.now()));
     await mkdir(path.dirname(aside), { recursive: true });
-    await rename(data, aside);
-    console.warn(`[plugins] ${id} had data, but no record: it was moved to ${aside}`);
-  }
-
-  async #removeData(id: string): Promise<void> {
-    for (const folder of [path.join(this.#dataFolder, id), this.#oldData(id)]) await rm(folder, REMOVAL);
+    await rename(this.#dataOf(id), aside);
+    console.warn(`[plugins] ${id} found data that is not known to be its own: it was moved to ${aside}`);
   }
 
   /** An older version of the app has dropped the keys that it did not know. What cannot be read stays as recorded. */
