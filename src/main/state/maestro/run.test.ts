@@ -30,6 +30,9 @@ test('a start hands the brief to the CLI and shows what it prints', async () => 
   expect(echo.text).toBe('Hello');
   expect(said).toEqual(['Hi', 'there']);
   expect(mission).toMatchObject({ inputTokens: 1000, outputTokens: 100 });
+
+  await state.missions.setMissionBudgetAndResume('m1', 9);
+  expect(maestro.run.options.maxUsd).toBe(9); // one that forgets its turns is told the cap in each
 });
 
 test('a maestro hears of a project memory that cannot be read: the project would seem new', async () => {

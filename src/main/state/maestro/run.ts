@@ -262,7 +262,9 @@ export const createMaestroRuns = (ctx: WholeContext): MaestroRuns => {
       missionId,
       brief: briefWith(resumeText),
       briefAnew: (next) => briefWith(state.missions.nextTurnContext(missionId, next)),
-      maxUsd: mission.maxUsd,
+      get maxUsd() {
+        return mission.maxUsd; // the user may change it while the maestro runs
+      },
       e2e: mission.e2e,
       scheduled: mission.scheduled,
       resuming,
