@@ -152,6 +152,8 @@ test('the rail lists what is live, and says where an agent waits', () => {
   const dots = screen.getAllByRole('button').map((dot) => dot.title);
   const latest = [9, 8, 7, 6, 5, 4, 3, 2].map((n) => `New ${n}: running`);
   expect(dots.slice(1)).toEqual([...latest, 'Passkey sign-in: waiting']);
+  act(() => app().upsertMission({ ...passkeys, status: 'aborted' }));
+  expect(screen.queryByTitle('Passkey sign-in: waiting')).toBeNull();
 });
 
 test('a click keeps the screen, and a second one leads to the panes of the mission, as the user left them', () => {

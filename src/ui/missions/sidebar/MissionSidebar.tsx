@@ -100,14 +100,16 @@ const countByMission = (panes: readonly Pane[], workspaceId: string | null): Rec
   return counts;
 };
 
+/** An aborted mission waits for nobody, though a menu may still be open in its panes. */
 const useWaitingCounts = (workspaceId: string | null): Record<string, number> =>
   useApp(
-    useShallow((state) =>
-      countByMission(
-        state.panes.filter(({ status }) => status === 'waiting_for_input'),
+    useShallow(({ panes, missions }) => {
+      const isAborted = (missionId: string | null) => missions.find(({ id }) => id === missionId)?.status === 'aborted';
+      return countByMission(
+        panes.filter(({ status, missionId }) => status === 'waiting_for_input' && !isAborted(missionId)),
         workspaceId,
-      ),
-    ),
+      );
+    }),
   );
 
 /** The latest missions, and all that wait for the person. */
