@@ -12,6 +12,8 @@ import { contextTone, folderName } from './paneFacts.ts';
 export function PaneFooter({ pane }: { pane: Pane }) {
   const t = useText();
   const isAgent = pane.adapter !== 'shell' && pane.adapter !== 'browser';
+  /** A maestro or the assistant is told its effort by the app, if any, and would take a new one for a message. */
+  const hasTerminal = pane.engine !== 'maestro' && pane.engine !== 'halvek';
   return (
     <footer className="pane-foot">
       <span className="cut pane-model" title={pane.model}>
@@ -31,7 +33,7 @@ export function PaneFooter({ pane }: { pane: Pane }) {
           <span className="accent">▸▸</span> {t('pane.bypass')}
         </span>
       )}
-      {pane.adapter !== 'browser' && <EffortControl pane={pane} />}
+      {pane.adapter !== 'browser' && hasTerminal && <EffortControl pane={pane} />}
     </footer>
   );
 }

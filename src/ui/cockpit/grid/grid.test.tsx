@@ -165,7 +165,8 @@ test('a new effort says when it applies', async () => {
   expect(paneOf('refactor-3').queryByRole('status')).toBeNull();
   await choose('pilot-2', 'low');
   expect(paneOf('pilot-2').getByRole('status').textContent).toContain('as soon as the current turn');
-  expect(paneOf('scribe-4').queryByRole('button', { name: /effort/ })).toBeNull();
+  for (const pane of ['scribe-4', 'maestro-1'])
+    expect(paneOf(pane).queryByRole('button', { name: /effort/ })).toBeNull();
 });
 
 test('the memory line names the heaviest panes', () => {
