@@ -135,24 +135,6 @@ describe.skipIf(lacks('certificates'))('accounts in a real browser', () => {
     expect(await call('login_confirm', { requestId: bobs }, 'bob')).toMatchObject({ request: { status: 'confirmed' } });
   });
 
-  test('the site of an account can be corrected until the first sign-in, and what was allowed ends with it', async () => {
-    const { web, accountId, state } = it;
-    const site = 'http://localhost:7400';
-    web.setGrant('eve', accountId, 'deny');
-    await it.call('account_list', {}, 'bob');
-    web.decideApproval('bob', accountId, 'once');
-    expect(web.accounts.update(accountId, { site: `${site}/login` })).toMatchObject({
-      site,
-      loginUrl: site,
-      probeUrl: site,
-      actionsAllowed: false,
-    });
-    expect(state.web.webAccountsView().grants).toMatchObject([{ botId: 'eve', mode: 'deny' }]);
-    for (const botId of ['ada', 'bob']) expect(await home({}, botId)).toMatchObject({ code: 'web/grant-required' });
-    web.accounts.update(accountId, { status: 'active' });
-    expect(() => web.accounts.update(accountId, { site: browser.site.origin })).toThrow('Add another one');
-  });
-
   test('the 61st call of a turn is refused, and any call while the feature is off', async () => {
     for (let calls = 0; calls < 60; calls++) expect(await it.call('account_list')).toMatchObject({ ok: true });
     expect(await it.call('account_list')).toMatchObject({ code: 'web/turn-limit' });

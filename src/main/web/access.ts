@@ -68,11 +68,6 @@ export class WebAccess {
     this.#onceGrants.delete(`${botId} ${accountId}`);
   }
 
-  /** Of every bot. */
-  dropOnceGrants(accountId: string): void {
-    for (const key of this.#onceGrants.keys()) if (key.endsWith(` ${accountId}`)) this.#onceGrants.delete(key);
-  }
-
   approvalOf({ botId, runId }: WebCaller, accountId: string): WebApproval {
     const grant = this.#state.web.webAccountGrant(botId, accountId);
     if (grant) return grant.mode === 'deny' ? 'denied' : 'granted';

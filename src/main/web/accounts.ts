@@ -1,7 +1,6 @@
 import {
   isSameWebOrigin,
   isWebUrl,
-  mayChangeSite,
   type WebAccount,
   type WebAccountCreateInput,
   type WebAccountCreator,
@@ -91,21 +90,8 @@ export const webAccounts = ({ state, browser, access }: WebContext) => {
 
     update(accountId: string, patch: WebAccountUpdateInput): WebAccount {
       access.requireEnabled();
-      const account = access.requireAccount(accountId);
-      const site = patch.site === undefined ? account.site : siteOf(patch.site);
-      if (site === account.site) return state.web.updateWebAccount(accountId, { ...pinned(patch, site), site });
-      if (!mayChangeSite(account)) {
-        const message = `You have signed in to ${account.site} with this account. Add another one for ${site}.`;
-        throw new WebSessionError(CODES.ORIGIN_MISMATCH, message);
-      }
-      const input = pinned(patch, site);
-      // What the person has allowed was meant for the other site. What they have denied stays so.
-      access.dropOnceGrants(accountId);
-      for (const grant of state.web.webAccountsView().grants)
-        if (grant.accountId === accountId && grant.mode === 'always')
-          state.web.revokeWebAccountGrant(grant.botId, accountId);
-      const first = { loginUrl: site, probeUrl: site, actionsAllowed: false };
-      return state.web.updateWebAccount(accountId, { ...first, ...input, site });
+      const { site } = access.requireAccount(accountId);
+      return state.web.updateWebAccount(accountId, pinned(patch, site));
     },
 
     /** The person says that they are in. A login that ends with the app is not told as one that lasts. */

@@ -2,7 +2,6 @@ import {
   isSameWebOrigin,
   MAX_WEB_ACCOUNT_LABEL,
   MAX_WEB_ACCOUNT_NOTE,
-  mayChangeSite,
   type WebAccount,
   webOriginOf,
 } from '@halvek/shared/domain/web/account';
@@ -40,7 +39,6 @@ export function AccountFormDialog({ account, onClose }: { account: WebAccount | 
   const [errors, setErrors] = useState<Partial<Record<Key, string>>>({});
   const { busy, error, run, clearError } = useAction();
   const site = webOriginOf(normalizeUrl(form.site));
-  const isFixed = account !== undefined && !mayChangeSite(account);
 
   const submit = async (event: SubmitEvent) => {
     event.preventDefault();
@@ -60,9 +58,7 @@ export function AccountFormDialog({ account, onClose }: { account: WebAccount | 
     if (found.loginUrl || found.probeUrl) setAdvanced(true); // or nothing would say why it isn't saved
     if (!site || Object.keys(found).length > 0) return;
     const save = () =>
-      account
-        ? updateAccount(account.id, { ...input, ...pages, ...(!isFixed && { site }) })
-        : createAccount({ ...input, ...pages, site });
+      account ? updateAccount(account.id, { ...input, ...pages }) : createAccount({ ...input, ...pages, site });
     if (await run(save)) onClose();
   };
 
@@ -105,7 +101,11 @@ export function AccountFormDialog({ account, onClose }: { account: WebAccount | 
           maxLength: MAX_WEB_ACCOUNT_LABEL,
           placeholder: t('webSessions.form.labelPlaceholder'),
         })}
-        {field('site', { ...ADDRESS, disabled: isFixed, placeholder: t('webSessions.form.sitePlaceholder') })}
+        {field('site', {
+          ...ADDRESS,
+          disabled: account !== undefined,
+          placeholder: t('webSessions.form.sitePlaceholder'),
+        })}
         <Disclosure open={isAdvanced} onChange={setAdvanced}>
           {t('webSessions.form.advanced')}
         </Disclosure>

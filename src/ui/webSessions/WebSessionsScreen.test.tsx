@@ -66,6 +66,13 @@ test('a program on this machine is reached by http', async () => {
   expect(inputs('web:accountCreate')).toMatchObject([{ site: 'http://localhost:7400' }]);
 });
 
+test('the site of an account stays, also before the first sign-in', async () => {
+  await show();
+  await press('More actions for Shop');
+  fireEvent.click(screen.getByRole('menuitem', { name: 'Edit Shop' }));
+  expect(screen.getByLabelText<HTMLInputElement>('Site address').disabled).toBe(true);
+});
+
 test('an emptied login page is the site itself again', async () => {
   const { inputs } = await show();
   await press('More actions for Forum');

@@ -98,13 +98,9 @@ export type WebAccountCreateInput = z.infer<typeof WebAccountCreateInput>;
 export const isCalled = (account: Pick<WebAccount, 'label'>, label: string): boolean =>
   account.label.trim().toLowerCase() === label.trim().toLowerCase();
 
-/** Not after the first sign-in: the stored session of one site would end up filed under another. */
-export const mayChangeSite = ({ status, lastLoginAt }: WebAccount): boolean =>
-  status !== 'active' && lastLoginAt === null;
-
+/** The site stays as it is: else what one site has stored, such as a sign-in, would end up under the name of another. */
 export const WebAccountUpdateInput = z.object({
   label: text(1, MAX_WEB_ACCOUNT_LABEL).optional(),
-  site: text(MAX_WEB_URL).optional(), // see `mayChangeSite`
   loginUrl: text(MAX_WEB_URL).optional(),
   probeUrl: text(MAX_WEB_URL).optional(),
   note: text(MAX_WEB_ACCOUNT_NOTE).optional(),

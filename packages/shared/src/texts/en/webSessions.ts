@@ -39,7 +39,7 @@ export const webSessions = {
     labelHint: 'Just for you — how it appears in the list.',
     site: 'Site address',
     sitePlaceholder: 'https://www.linkedin.com',
-    siteHint: 'The home page of the site. It can be changed until you have signed in.',
+    siteHint: 'The home page of the site. It cannot be changed later.',
     advanced: 'Advanced',
     loginUrl: 'Login page',
     loginUrlHint: 'Where the browser opens to sign in. Must be on the same site.',

@@ -42,7 +42,7 @@ export const webSessions: Translation<typeof en> = {
     labelHint: 'Só para você — é como ela aparece na lista.',
     site: 'Endereço do site',
     sitePlaceholder: 'https://www.linkedin.com',
-    siteHint: 'A página inicial do site. Dá para mudar até você entrar nela.',
+    siteHint: 'A página inicial do site. Não dá para mudar depois.',
     advanced: 'Avançado',
     loginUrl: 'Página de login',
     loginUrlHint: 'Onde o navegador abre para entrar. Tem que ser no mesmo site.',
