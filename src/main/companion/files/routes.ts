@@ -1,7 +1,8 @@
-import type { Dirent } from 'node:fs';
-import { mkdir, readdir, readFile, realpath, stat, writeFile } from 'node:fs/promises';
+import { mkdir, readFile, stat, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { SaasBridgeError } from '../../common/saasBridgeError.ts';
+import { resolveForWriting } from '../../project/files/confine.ts';
+import { listFolder, readText } from '../../project/files/read.ts';
 import type { StateView } from '../../state/index.ts';
 import { servedAttachment } from '../events.ts';
 import {
@@ -13,57 +14,9 @@ import {
   routeTable,
   sendAttachment,
 } from '../http.ts';
-import {
-  isDeniedPath,
-  liesWithin,
-  notRegular,
-  realOrNull,
-  resolveForReading,
-  resolveForWriting,
-  SKIPPED_DIRS,
-} from './confine.ts';
-
-const MAX_FILE_BYTES = 1024 * 1024;
 
 export const activeRoot = ({ workspaces, activeWorkspaceId }: StateView): string | null =>
   workspaces.find(({ id }) => id === activeWorkspaceId)?.path ?? null;
-
-/** A link counts as what it leads to, when that lies in the project. null for what is not listed. */
-const typeOf = async (entry: Dirent, realRoot: string): Promise<'dir' | 'file' | null> => {
-  let found: Pick<Dirent, 'isDirectory' | 'isFile'> | null = entry;
-  if (entry.isSymbolicLink()) {
-    const real = await realOrNull(path.join(entry.parentPath, entry.name));
-    found = real !== null && liesWithin(realRoot, real) ? await stat(real).catch(() => null) : null;
-  }
-  return found?.isDirectory() ? 'dir' : found?.isFile() ? 'file' : null;
-};
-
-const listFolder = async (root: string, relPath: string) => {
-  const found = await readdir(await resolveForReading(root, relPath), { withFileTypes: true }).catch(() => {
-    throw notFound(`Directory "${relPath || '.'}" does not exist.`);
-  });
-  const realRoot = await realpath(root);
-  const folder = relPath.replace(/(?<!\/)\/+$/, '');
-  const entries = [];
-  for (const entry of found) {
-    const { name } = entry;
-    const type = SKIPPED_DIRS.includes(name) || isDeniedPath(name) ? null : await typeOf(entry, realRoot);
-    if (type) entries.push({ name, path: folder ? `${folder}/${name}` : name, type });
-  }
-  return entries.sort((a, b) => (a.type === b.type ? a.name.localeCompare(b.name) : a.type === 'dir' ? -1 : 1));
-};
-
-const readText = async (root: string, relPath: string) => {
-  const file = await resolveForReading(root, relPath);
-  const stats = await stat(file).catch(() => null);
-  if (!stats) throw notFound(`File "${relPath}" does not exist.`);
-  if (!stats.isFile()) throw notRegular(relPath);
-  if (stats.size > MAX_FILE_BYTES) {
-    const message = `File "${relPath}" has ${stats.size} bytes — the read cap is ${MAX_FILE_BYTES} bytes.`;
-    throw new SaasBridgeError(413, 'TOO_LARGE', message);
-  }
-  return { path: relPath, content: await readFile(file, 'utf8'), mtimeMs: stats.mtimeMs };
-};
 
 /** In place, so that it keeps its mode and its other names. A disk too full for the new text keeps the old one. */
 const overwrite = async (file: string, content: string) => {

@@ -1,6 +1,6 @@
 import { type FSWatcher, watch } from 'node:fs';
 import path from 'node:path';
-import { segmentsOf, SKIPPED_DIRS } from './confine.ts';
+import { segmentsOf, SKIPPED_DIRS } from '../../project/files/confine.ts';
 
 /** From the first change; later ones do not extend it. */
 const FS_DEBOUNCE_MS = 300;

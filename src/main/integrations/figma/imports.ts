@@ -9,7 +9,7 @@ import { writeSecretFileAtomic } from '../../common/secretFile.ts';
 import { inTurn } from '../../common/inTurn.ts';
 import { listOf, parseObject } from '../../common/jsonFields.ts';
 import { SaasBridgeError } from '../../common/saasBridgeError.ts';
-import { resolveWithinRoot } from '../../companion/files/confine.ts';
+import { resolveWithinRoot } from '../../project/files/confine.ts';
 import { badRequest, notFound, requireRecord } from '../../companion/http.ts';
 import { dropFolder } from '../../state/board/evidence.ts';
 import type { AppState } from '../../state/index.ts';

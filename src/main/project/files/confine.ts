@@ -1,8 +1,7 @@
-/** Keeps the paths that a companion names inside the project, and away from its secrets. */
+/** Keeps the paths that a companion or the assistant names inside the project, and away from its secrets. */
 import { lstat, realpath, stat } from 'node:fs/promises';
 import path from 'node:path';
 import { SaasBridgeError } from '../../common/saasBridgeError.ts';
-import { badRequest, notFound } from '../http.ts';
 
 /** In any letter case: on macOS and Windows ".GIT" is the same folder. */
 const DENIED_DIRS = /^\.(?:git|evu)$/i;
@@ -24,7 +23,9 @@ export const liesWithin = (root: string, file: string): boolean =>
 
 const forbidden = (message: string) => new SaasBridgeError(403, 'FORBIDDEN_PATH', message);
 const leadsOut = (relPath: string) => forbidden(`Path "${relPath}" resolves outside the workspace root.`);
-export const notRegular = (relPath: string) => badRequest(`"${relPath}" is not a regular file.`);
+export const notRegular = (relPath: string) =>
+  new SaasBridgeError(400, 'BAD_REQUEST', `"${relPath}" is not a regular file.`);
+export const notFound = (message: string) => new SaasBridgeError(404, 'NOT_FOUND', message);
 
 const decoded = (text: string) => {
   try {
