@@ -5,8 +5,15 @@ import { aContext } from '../../src/main/assistant/testing.ts';
 import { type RealApp, startWithRealClis } from './fixture.ts';
 import type { Reply } from './modelServer.ts';
 
-test.each(['claude-code', 'codex', 'gemini'])(
-  'on %s the assistant sees the app, remembers, and cannot write',
+/** How it reads a file of the project. */
+const READING = {
+  'claude-code': (shop: string) => ({ call: 'Read', args: { file_path: path.join(shop, 'README.md') } }),
+  codex: () => ({ call: 'project_read', args: { path: 'README.md' } }),
+  gemini: (shop: string) => ({ call: 'read_file', args: { file_path: path.join(shop, 'README.md') } }),
+};
+
+test.each(['claude-code', 'codex', 'gemini'] as const)(
+  'on %s the assistant sees the app and the project, remembers, and cannot write',
   async (maestro) => {
     const written = () => path.join(app.shop, 'written');
     const app: RealApp = await startWithRealClis(({ prompts, results }) => {
@@ -15,11 +22,11 @@ test.each(['claude-code', 'codex', 'gemini'])(
       const steps: Reply[] = [
         { shell: `touch ${written()}` },
         { call: maestro === 'gemini' ? 'write_file' : 'Write', args: { file_path: written(), content: 'x' } },
+        READING[maestro](app.shop),
         { call: 'app_overview', args: {} },
       ];
-      return (
-        steps[results.length] ?? { say: results.at(-1)!.includes('activeWorkspaceId') ? 'The shop.' : results.at(-1) }
-      );
+      const hasSeen = results.at(-2)?.includes('# Shop') && results.at(-1)!.includes('activeWorkspaceId');
+      return steps[results.length] ?? { say: hasSeen ? 'The shop.' : results.join('\n') };
     });
     await app.call('settings.set', { maestro });
     const ask = (transcript: string) =>

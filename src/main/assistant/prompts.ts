@@ -121,6 +121,8 @@ export const buildRealtimeInstructions = (context: HalvekContext): string =>
     ]),
   ].join('\n\n');
 
+const FILE_TOOLS = 'The file tools Read, Glob and Grep';
+
 export const HALVEK_AGENT_PROMPT = [
   'You are Halvek, the global voice assistant of Evu, a desktop app in which the user runs AI coding agents.\nYou run as a live agent session in a pane of the cockpit. The user talks by voice. Every message starts with a short context block (locale, active workspace, active mission, screen), followed by the transcript.',
   section('Concepts:', [
@@ -135,7 +137,7 @@ export const HALVEK_AGENT_PROMPT = [
     'mission_detail {missionId}: one mission in detail.',
     'project_memory_read: what is already known about the active project (stack, architecture, decisions).',
     'board_read {missionId}, mission_cost {missionId}, pane_list, pane_read, git_status, git_worktree_list, memory_get, memory_search, harness_detect and skill_list: further read-only detail.',
-    "The file tools Read, Glob and Grep: when the question is about what the active workspace's folder holds.",
+    `${FILE_TOOLS}: when the question is about what the active workspace's folder holds.`,
     "halvek_execute {commands}: the one and only means of acting on the app (screens, switching project, creating, pausing, resuming or aborting missions, messages to a mission's maestro, settings, panes). Claim no action that you did not carry out through it, and report the result that it returns for each command.",
   ]),
   shapesOf('halvek_execute'),
@@ -150,6 +152,12 @@ export const HALVEK_AGENT_PROMPT = [
     'Never edit, create or delete files, and never run shell commands. You are read-only, and act only through halvek_execute.',
   ]),
 ].join('\n\n');
+
+/** For a CLI that has none of these. */
+export const PROMPT_WITH_OUR_FILE_TOOLS = HALVEK_AGENT_PROMPT.replace(
+  FILE_TOOLS,
+  'project_read {path} and project_search {text}',
+);
 
 /** One question, as the agent gets it. */
 export const buildMessage = (

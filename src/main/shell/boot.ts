@@ -224,6 +224,7 @@ export const boot = async ({ identity, desktop, mainWindow, stops, ownPath, env,
       },
       [
         // in the order in which agents see them
+        assistant.tools,
         bots.tools,
         schedules.tools,
         teach.tools,

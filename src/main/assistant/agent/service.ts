@@ -16,7 +16,7 @@ import type { AppState } from '../../state/index.ts';
 import type { CommandExchange } from './commands.ts';
 import { chooseCli, modelFor, resolveHalvekBackend } from './backend.ts';
 import { mockSession } from './mock.ts';
-import { AgentSession, CLIS, HalvekAskError, type HalvekSession, stopped } from './session.ts';
+import { AgentSession, CLIS, HalvekAskError, type HalvekSession, needsFileTools, stopped } from './session.ts';
 import { say } from './texts.ts';
 
 type State = Pick<
@@ -40,6 +40,7 @@ interface Conversation {
   paneId: string | null;
   session: HalvekSession | null;
   isBusy: boolean;
+  needsFileTools: boolean;
 }
 
 export class HalvekAgentService {
@@ -63,6 +64,11 @@ export class HalvekAgentService {
     return this.#current?.workspace.id;
   }
 
+  /** The folder of that project, when the CLI can't read it by itself. */
+  get folderToRead(): string | null {
+    return this.#current?.needsFileTools ? this.#current.workspace.path : null;
+  }
+
   async ask(question: HalvekAskInput): Promise<HalvekAskResult> {
     const { workspaces, activeWorkspaceId } = this.#state.get();
     const wanted = question.context.activeWorkspaceId ?? activeWorkspaceId;
@@ -76,7 +82,7 @@ export class HalvekAgentService {
       };
     }
     if (this.#current?.workspace.id !== workspace.id) this.#end('done');
-    const talk = (this.#current ??= { workspace, paneId: null, session: null, isBusy: false });
+    const talk = (this.#current ??= { workspace, paneId: null, session: null, isBusy: false, needsFileTools: false });
     if (talk.isBusy) {
       return {
         ok: false,
@@ -148,6 +154,7 @@ export class HalvekAgentService {
 
     const { adapter, model, preferred } = await chooseCli(state);
     const { label } = CLIS[adapter];
+    talk.needsFileTools = needsFileTools(adapter);
     const paneId = await this.#openPane(talk, adapter, model);
     this.#writeHeader(talk, 'Halvek', [label, workspace.name, model]);
     if (preferred) this.#write(talk, paint('amber', `▸ ${say('fallback', { preferred, label })}`) + NEWLINE);

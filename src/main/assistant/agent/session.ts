@@ -10,7 +10,7 @@ import { createCodexRenderer } from '../../maestro/render/codex.ts';
 import { createCursorRenderer } from '../../maestro/render/cursor.ts';
 import { createGeminiRenderer } from '../../maestro/render/gemini.ts';
 import { createGrokRenderer } from '../../maestro/render/grok.ts';
-import { buildMessage, HALVEK_AGENT_PROMPT } from '../prompts.ts';
+import { buildMessage, HALVEK_AGENT_PROMPT, PROMPT_WITH_OUR_FILE_TOOLS } from '../prompts.ts';
 
 export class HalvekAskError extends DomainError {
   declare readonly code: HalvekAskErrorCode;
@@ -34,6 +34,9 @@ export const CLIS: Record<BotAdapter, { label: string; createRenderer: () => Mae
   grok: { label: 'Grok', createRenderer: createGrokRenderer },
   cursor: { label: 'Cursor', createRenderer: createCursorRenderer },
 };
+
+/** Codex reads files by commands only, and gets none. */
+export const needsFileTools = (adapter: BotAdapter): boolean => adapter === 'codex';
 
 /** Without the web too: it reads files that others wrote, and nobody watches where it might send them. */
 const DENIED_TOOLS = ['Write', 'Edit', 'NotebookEdit', 'Bash', 'WebSearch', 'WebFetch'];
@@ -119,7 +122,7 @@ export class AgentSession implements HalvekSession {
       adapter,
       {
         role: 'halvek',
-        prompt: HALVEK_AGENT_PROMPT,
+        prompt: needsFileTools(adapter) ? PROMPT_WITH_OUR_FILE_TOOLS : HALVEK_AGENT_PROMPT,
         servers,
         exampleTool: 'evu__app_overview',
         cwd: workspace.path,

@@ -2,6 +2,7 @@ import type { HalvekInterpretInput } from '@halvek/shared/ipc/halvek';
 import type { Broadcast } from '@halvek/shared/ipc/pushes';
 import type { VoiceAnnouncement } from '@halvek/shared/ipc/records';
 import { CommandExchange } from '../../assistant/agent/commands.ts';
+import { projectFileTools } from '../../assistant/agent/projectFiles.ts';
 import { assistantHandlers } from '../../assistant/handlers.ts';
 import { lazy } from '../../common/lazy.ts';
 import type { McpBridge } from '../../mcp/bridge.ts';
@@ -64,6 +65,7 @@ export const wireAssistant = ({ state, panes, bridge, broadcast, listen, mainWin
     commands: {
       executeCommands: (given: unknown[]) => commands.executeCommands(given, 'agent', agent.ifMade()?.workspaceId),
     },
+    tools: projectFileTools(() => agent.ifMade()?.folderToRead ?? null),
     stop: () => commands.shutdown(),
   };
 };

@@ -1,0 +1,138 @@
+/** How the assistant reads the project on a CLI that has no tools for that. */
+import { realpath, stat } from 'node:fs/promises';
+import path from 'node:path';
+import { cutText } from '@halvek/shared/values';
+import { z } from 'zod';
+import type { ToolFamily } from '../../mcp/catalog.ts';
+import { ToolRefusal } from '../../mcp/kit/refusal.ts';
+import { defineTool, fail } from '../../mcp/tool.ts';
+import { isDeniedPath, resolveForReading } from '../../project/files/confine.ts';
+import { listFolder, readText } from '../../project/files/read.ts';
+import { GitError, lookWithGit } from '../../project/git.ts';
+import { WorktreeService } from '../../project/worktrees.ts';
+
+/** Of one answer. Codex itself cuts what is much longer. */
+const MOST_CHARS = 20_000;
+const MOST_ENTRIES = 500;
+const MOST_MATCHES = 100;
+const MOST_LINE_CHARS = 1000;
+const MOST_FOUND_CHARS = 1024 * 1024;
+const SEARCH_MS = 20_000;
+
+const cutLine = (line: string) => (line.length > MOST_LINE_CHARS ? `${cutText(line, MOST_LINE_CHARS)}…` : line);
+
+/** Git ends so where it has found nothing. */
+const unlessEmpty = (error: Error): string => {
+  if (error instanceof GitError && error.exitCode === 1) return '';
+  throw error;
+};
+
+/** Whether git tells which files are the project's. Fails where it should, and does not. */
+const hasGit = async (root: string): Promise<boolean> => {
+  const git = new WorktreeService(root);
+  const refusal = await git.refusal();
+  if (refusal) throw new Error(`What git ignores is not for you, and here it does not tell what that is: ${refusal}`);
+  return git.isRepo();
+};
+
+/** Asked in their own folder, which may be that of a submodule. */
+const ignoredIn = async (root: string, folder: string, names: readonly string[]): Promise<Set<string>> => {
+  if (names.length === 0 || !(await hasGit(root))) return new Set();
+  const ask = ['--no-literal-pathspecs', 'check-ignore', '-z', '--stdin'];
+  const input = names.map((name) => `./${name}`).join('\0'); // a name that begins with a colon would be a pattern
+  const listed = await lookWithGit(folder, ask, { input }).catch(unlessEmpty);
+  return new Set(listed.split('\0').map((name) => name.slice(2)));
+};
+
+/** `root`: the folder of the project in which the assistant works; null when its CLI reads that by itself. */
+export const projectFileTools =
+  (root: () => string | null): ToolFamily =>
+  ({ state }) => {
+    const isSecret = (file: string) => isDeniedPath(file) || state.attachments.isDeniedAttachmentSource(file);
+
+    /** The file or folder behind all links, as a path in the project's own folder. */
+    const locate = async (given: string) => {
+      const folder = root()!;
+      const project = await realpath(folder);
+      const inFolder = path.isAbsolute(given) ? path.relative(folder, given) : given; // it knows where that lies
+      const place = await resolveForReading(project, inFolder);
+      const file = path.relative(project, place);
+      const { dir, base } = path.parse(place);
+      if (isSecret(file)) throw new ToolRefusal('SECRET', `"${given}" may hold secrets, so it is not for you.`);
+      if (file && (await ignoredIn(project, dir, [base])).has(base))
+        throw new ToolRefusal('IGNORED', `Git ignores "${given}", so it is not for you.`);
+      return { project, place, file };
+    };
+
+    const readFolder = async (project: string, folder: string) => {
+      const entries = await listFolder(project, folder);
+      const names = entries.map(({ name }) => name);
+      const ignored = await ignoredIn(project, path.join(project, folder), names);
+      const shown = entries.filter(({ name }) => !ignored.has(name) && !isSecret(name));
+      const more = Math.max(0, shown.length - MOST_ENTRIES);
+      const listed = shown.slice(0, MOST_ENTRIES).map(({ name, type }) => (type === 'dir' ? `${name}/` : name));
+      return { ok: true, entries: listed, ...(more > 0 && { more }) };
+    };
+
+    return [
+      defineTool({
+        name: 'project_read',
+        title: 'Read the project',
+        description:
+          'Reads a text file of the project in whose folder you work, or lists a folder of it. `nextLine` in the answer tells where to go on with a long file.',
+        input: z.object({
+          path: z.string().default('').describe("Counts from the project's folder; empty for that folder itself"),
+          fromLine: z.int().min(1).default(1),
+        }),
+        callers: 'halvek',
+        halvek: true,
+        available: () => root() !== null,
+        async handler({ path: given, fromLine }) {
+          const { project, place, file } = await locate(given);
+          if ((await stat(place)).isDirectory()) return readFolder(project, file);
+          const { content } = await readText(project, file);
+          if (content.includes('\0')) return fail('NO_TEXT', `"${given}" is not a text file.`);
+          const lines = content
+            .split('\n')
+            .slice(fromLine - 1)
+            .map(cutLine);
+          let length = 0;
+          const end = lines.findIndex((line) => (length += line.length + 1) > MOST_CHARS);
+          if (end < 0) return { ok: true, text: lines.join('\n') };
+          return { ok: true, text: lines.slice(0, end).join('\n'), nextLine: fromLine + end };
+        },
+      }),
+
+      defineTool({
+        name: 'project_search',
+        title: 'Search the project',
+        description: 'Finds the lines in the text files of that project that hold a text, in capitals or not.',
+        input: z.object({
+          text: z.string().min(1).describe('Word for word: no pattern'),
+          path: z.string().default('').describe('Only in this file or folder'),
+        }),
+        callers: 'halvek',
+        halvek: true,
+        available: () => root() !== null,
+        async handler({ text, path: given }) {
+          const { project, file } = await locate(given);
+          const ask = ['--no-literal-pathspecs', 'grep', '--no-index', '--no-color', '--no-column', '--no-full-name'];
+          if (await hasGit(project)) ask.push('--exclude-standard');
+          ask.push('-I', '-i', '-n', '-z', '-F', '-e', text, '--', file ? `:(literal)${file}` : '.');
+          ask.push(':(exclude,glob)**/node_modules/**');
+          const limits = { timeoutMs: SEARCH_MS, maxOutput: MOST_FOUND_CHARS };
+          const output = await lookWithGit(project, ask, limits)
+            .catch(unlessEmpty)
+            .catch(({ message }: Error) => {
+              throw new ToolRefusal('NOT_SEARCHED', `${message}. Search for a longer text, or in one folder.`);
+            });
+          const lines = [...output.matchAll(/([^\0]+)\0(\d+)\0([^\n]*)\n/g)].filter(([, name]) => !isSecret(name!));
+          const more = Math.max(0, lines.length - MOST_MATCHES);
+          const matches = lines
+            .slice(0, MOST_MATCHES)
+            .map(([, name, line, content]) => `${name}:${line}: ${cutText(content!.trim(), 200)}`);
+          return { ok: true, matches, ...(more > 0 && { more }) };
+        },
+      }),
+    ];
+  };
