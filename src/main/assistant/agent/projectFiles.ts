@@ -6,10 +6,11 @@ import { z } from 'zod';
 import type { ToolFamily } from '../../mcp/catalog.ts';
 import { ToolRefusal } from '../../mcp/kit/refusal.ts';
 import { defineTool, fail } from '../../mcp/tool.ts';
-import { isDeniedPath, resolveForReading } from '../../project/files/confine.ts';
+import { resolveForReading } from '../../project/files/confine.ts';
 import { listFolder, readText } from '../../project/files/read.ts';
 import { GitError, lookWithGit } from '../../project/git.ts';
 import { WorktreeService } from '../../project/worktrees.ts';
+import { isSecretFile } from './secretFiles.ts';
 
 /** Of one answer. Codex itself cuts what is much longer. */
 const MOST_CHARS = 20_000;
@@ -47,28 +48,26 @@ const ignoredIn = async (root: string, folder: string, names: readonly string[])
 /** `root`: the folder of the project in which the assistant works; null when its CLI reads that by itself. */
 export const projectFileTools =
   (root: () => string | null): ToolFamily =>
-  ({ state }) => {
-    const isSecret = (file: string) => isDeniedPath(file) || state.attachments.isDeniedAttachmentSource(file);
-
+  () => {
     /** The file or folder behind all links, as a path in the project's own folder. */
     const locate = async (given: string) => {
       const folder = root()!;
       const project = await realpath(folder);
       const inFolder = path.isAbsolute(given) ? path.relative(folder, given) : given; // it knows where that lies
-      const place = await resolveForReading(project, inFolder);
+      if (isSecretFile(inFolder)) throw new ToolRefusal('SECRET', `"${given}" may hold secrets, so it is not for you.`);
+      const place = await resolveForReading(project, inFolder, isSecretFile);
       const file = path.relative(project, place);
       const { dir, base } = path.parse(place);
-      if (isSecret(file)) throw new ToolRefusal('SECRET', `"${given}" may hold secrets, so it is not for you.`);
       if (file && (await ignoredIn(project, dir, [base])).has(base))
         throw new ToolRefusal('IGNORED', `Git ignores "${given}", so it is not for you.`);
       return { project, place, file };
     };
 
     const readFolder = async (project: string, folder: string) => {
-      const entries = await listFolder(project, folder);
+      const entries = await listFolder(project, folder, isSecretFile);
       const names = entries.map(({ name }) => name);
       const ignored = await ignoredIn(project, path.join(project, folder), names);
-      const shown = entries.filter(({ name }) => !ignored.has(name) && !isSecret(name));
+      const shown = entries.filter(({ name }) => !ignored.has(name));
       const more = Math.max(0, shown.length - MOST_ENTRIES);
       const listed = shown.slice(0, MOST_ENTRIES).map(({ name, type }) => (type === 'dir' ? `${name}/` : name));
       return { ok: true, entries: listed, ...(more > 0 && { more }) };
@@ -90,7 +89,7 @@ export const projectFileTools =
         async handler({ path: given, fromLine }) {
           const { project, place, file } = await locate(given);
           if ((await stat(place)).isDirectory()) return readFolder(project, file);
-          const { content } = await readText(project, file);
+          const { content } = await readText(project, file, isSecretFile);
           if (content.includes('\0')) return fail('NO_TEXT', `"${given}" is not a text file.`);
           const lines = content
             .split('\n')
@@ -126,7 +125,7 @@ export const projectFileTools =
             .catch(({ message }: Error) => {
               throw new ToolRefusal('NOT_SEARCHED', `${message}. Search for a longer text, or in one folder.`);
             });
-          const lines = [...output.matchAll(/([^\0]+)\0(\d+)\0([^\n]*)\n/g)].filter(([, name]) => !isSecret(name!));
+          const lines = [...output.matchAll(/([^\0]+)\0(\d+)\0([^\n]*)\n/g)].filter(([, name]) => !isSecretFile(name!));
           const more = Math.max(0, lines.length - MOST_MATCHES);
           const matches = lines
             .slice(0, MOST_MATCHES)

@@ -49,23 +49,23 @@ export const resolveWithinRoot = (root: string, relPath: string): string => {
   return path.resolve(root, relPath);
 };
 
-const requireAllowed = (root: string, file: string, relPath: string): string => {
+const requireAllowed = (root: string, file: string, relPath: string, isDenied = isDeniedPath): string => {
   if (!liesWithin(root, file)) throw leadsOut(relPath);
-  if (!isDeniedPath(path.relative(root, file))) return file;
+  if (!isDenied(path.relative(root, file))) return file;
   throw forbidden(`Path "${relPath}" is not accessible through the bridge.`);
 };
 
-const confine = (root: string, relPath: string) =>
-  requireAllowed(path.resolve(root), resolveWithinRoot(root, relPath), relPath);
+const confine = (root: string, relPath: string, isDenied = isDeniedPath) =>
+  requireAllowed(path.resolve(root), resolveWithinRoot(root, relPath), relPath, isDenied);
 
 /** null where nothing is, or a link to nothing. */
 export const realOrNull = (file: string): Promise<string | null> => realpath(file).catch(() => null);
 
 /** The real place of a file or folder that exists. */
-export const resolveForReading = async (root: string, relPath: string): Promise<string> => {
-  const real = await realOrNull(confine(root, relPath));
+export const resolveForReading = async (root: string, relPath: string, isDenied = isDeniedPath): Promise<string> => {
+  const real = await realOrNull(confine(root, relPath, isDenied));
   if (real === null) throw notFound(`"${relPath || '.'}" does not exist.`);
-  return requireAllowed(await realpath(root), real, relPath);
+  return requireAllowed(await realpath(root), real, relPath, isDenied);
 };
 
 /** The real place of a file that may be written. It and its folders need not exist yet. */

@@ -24,8 +24,8 @@ const typeOf = async (entry: Dirent, realRoot: string): Promise<'dir' | 'file' |
   return found?.isDirectory() ? 'dir' : found?.isFile() ? 'file' : null;
 };
 
-export const listFolder = async (root: string, relPath: string) => {
-  const found = await readdir(await resolveForReading(root, relPath), { withFileTypes: true }).catch(() => {
+export const listFolder = async (root: string, relPath: string, isDenied = isDeniedPath) => {
+  const found = await readdir(await resolveForReading(root, relPath, isDenied), { withFileTypes: true }).catch(() => {
     throw notFound(`Directory "${relPath || '.'}" does not exist.`);
   });
   const realRoot = await realpath(root);
@@ -33,15 +33,15 @@ export const listFolder = async (root: string, relPath: string) => {
   const entries = [];
   for (const entry of found) {
     const { name } = entry;
-    const type = SKIPPED_DIRS.includes(name) || isDeniedPath(name) ? null : await typeOf(entry, realRoot);
+    const type = SKIPPED_DIRS.includes(name) || isDenied(name) ? null : await typeOf(entry, realRoot);
     if (type) entries.push({ name, path: folder ? `${folder}/${name}` : name, type });
   }
   return entries.sort((a, b) => (a.type === b.type ? a.name.localeCompare(b.name) : a.type === 'dir' ? -1 : 1));
 };
 
 /** Of a file that is not huge. */
-export const readText = async (root: string, relPath: string) => {
-  const file = await resolveForReading(root, relPath);
+export const readText = async (root: string, relPath: string, isDenied = isDeniedPath) => {
+  const file = await resolveForReading(root, relPath, isDenied);
   const stats = await stat(file).catch(() => null);
   if (!stats) throw notFound(`File "${relPath}" does not exist.`);
   if (!stats.isFile()) throw notRegular(relPath);

@@ -1,0 +1,27 @@
+import path from 'node:path';
+import { isDeniedPath } from '../../project/files/confine.ts';
+import { isDeniedAttachmentSource } from '../../state/attachments/denied.ts';
+
+/** A copy holds what the file held. */
+const COPY = /(?:~|\.(?:bak|backup|old|orig|save|\d+))+$/i;
+const TEMPLATE = /[._-](?:example|sample|template|dist)(?:\.\w+)?$/i;
+/** Besides those that nobody may attach or edit either. */
+const SETTINGS = [
+  /^\.env(?![a-z])|^\.envrc$|\.env$/i,
+  /(?:^|[._-])(?:secrets?|credentials?|service[_-]?account(?:[_-]?key)?|passwords|segredos?|senhas?)[._-](?:.*\.)?(?:json|ya?ml|toml|ini|cfg|conf|properties|txt|csv|xml|enc)$/i,
+  /^(?:[._]netrc|\.pypirc|\.pgpass|\.htpasswd|auth\.json)$/i,
+  /\.(?:p12|pfx|jks|keystore|kdbx|tfstate|tfvars)$/i,
+];
+
+/** Whether a file of a project may hold keys or passwords, by its name. One that shows others what to fill in does not. */
+export const isSecretFile = (file: string): boolean => {
+  const { dir, base } = path.parse(file);
+  const name = base.replace(COPY, '');
+  const isTemplate = TEMPLATE.test(name) && !/^id_|\.(?:pem|key|ppk)$/i.test(name);
+  const asked = isTemplate ? dir : path.join(dir, name);
+  return (
+    isDeniedPath(asked) ||
+    isDeniedAttachmentSource(asked) ||
+    (!isTemplate && SETTINGS.some((pattern) => pattern.test(name)))
+  );
+};
