@@ -61,10 +61,20 @@ test('it is told no secret, and nothing from elsewhere', async () => {
     'up/beside.txt',
   ];
   files.push('.env', '.ENV', 'notes.txt', 'deploy/.npmrc', 'Server.PEM', 'config/local.json', 'local/local.json');
-  files.push('node_modules/cart/index.js', '.git/config', '/etc/passwd', 'logo.png');
+  files.push('.git/config', '/etc/passwd', 'logo.png');
   const answers = await Promise.all(files.map(async (file) => [file, await read(file)] as const));
   expect(answers.filter(([, answer]) => typeof answer !== 'string' && answer['ok'])).toEqual([]);
   for (const folder of ['', 'config', 'src']) expect(await search(KEY, folder)).toEqual({ ok: true, matches: [] });
+});
+
+test('it reads and searches what a build has made or npm has installed, though git ignores that', async () => {
+  const { write, read, search } = project();
+  write('.gitignore', '/build\nnode_modules/\n');
+  write('build/app.js', 'refund()');
+  expect(await read('build')).toEqual({ ok: true, entries: ['app.js'] });
+  expect(await read('build/app.js')).toEqual({ ok: true, text: 'refund()' });
+  expect(await search('refund', 'build')).toEqual({ ok: true, matches: ['build/app.js:1: refund()'] });
+  expect(await search(KEY, 'node_modules/cart')).toMatchObject({ matches: [expect.stringContaining('cart/index.js')] });
 });
 
 test('a long file comes in parts, and what is too much is refused with advice', async () => {

@@ -6,10 +6,11 @@ import { z } from 'zod';
 import type { ToolFamily } from '../../mcp/catalog.ts';
 import { ToolRefusal } from '../../mcp/kit/refusal.ts';
 import { defineTool, fail } from '../../mcp/tool.ts';
-import { resolveForReading } from '../../project/files/confine.ts';
+import { liesWithin, resolveForReading } from '../../project/files/confine.ts';
 import { listFolder, readText } from '../../project/files/read.ts';
 import { GitError, lookWithGit } from '../../project/git.ts';
 import { WorktreeService } from '../../project/worktrees.ts';
+import { IGNORED_DIRS } from '../../state/workspaces/inspect.ts';
 import { isSecretFile } from './secretFiles.ts';
 
 /** Of one answer. Codex itself cuts what is much longer. */
@@ -36,8 +37,14 @@ const hasGit = async (root: string): Promise<boolean> => {
   return git.isRepo();
 };
 
-/** Asked in their own folder, which may be that of a submodule. */
-const ignoredIn = async (root: string, folder: string, names: readonly string[]): Promise<Set<string>> => {
+const isMade = (file: string): boolean => file.split(path.sep).some((name) => IGNORED_DIRS.has(name));
+
+/**
+ * What git ignores may be the person's own, such as local settings with keys. Not so what a build has made. Git is asked in
+ * their own folder, which may be that of a submodule.
+ */
+const ignoredIn = async (root: string, folder: string, given: readonly string[]): Promise<Set<string>> => {
+  const names = given.filter((name) => !isMade(path.relative(root, path.join(folder, name))));
   if (names.length === 0 || !(await hasGit(root))) return new Set();
   const ask = ['--no-literal-pathspecs', 'check-ignore', '-z', '--stdin'];
   const input = names.map((name) => `./${name}`).join('\0'); // a name that begins with a colon would be a pattern
@@ -53,7 +60,10 @@ export const projectFileTools =
     const locate = async (given: string) => {
       const folder = root()!;
       const project = await realpath(folder);
-      const inFolder = path.isAbsolute(given) ? path.relative(folder, given) : given; // it knows where that lies
+      // It knows where that lies, perhaps behind links.
+      const inFolder = path.isAbsolute(given)
+        ? path.relative(liesWithin(project, given) ? project : folder, given)
+        : given;
       if (isSecretFile(inFolder)) throw new ToolRefusal('SECRET', `"${given}" may hold secrets, so it is not for you.`);
       const place = await resolveForReading(project, inFolder, isSecretFile);
       const file = path.relative(project, place);
@@ -116,9 +126,9 @@ export const projectFileTools =
         async handler({ text, path: given }) {
           const { project, file } = await locate(given);
           const ask = ['--no-literal-pathspecs', 'grep', '--no-index', '--no-color', '--no-column', '--no-full-name'];
-          if (await hasGit(project)) ask.push('--exclude-standard');
+          if (!isMade(file) && (await hasGit(project))) ask.push('--exclude-standard');
           ask.push('-I', '-i', '-n', '-z', '-F', '-e', text, '--', file ? `:(literal)${file}` : '.');
-          ask.push(':(exclude,glob)**/node_modules/**');
+          if (!isMade(file)) ask.push(':(exclude,glob)**/node_modules/**');
           const limits = { timeoutMs: SEARCH_MS, maxOutput: MOST_FOUND_CHARS };
           const output = await lookWithGit(project, ask, limits)
             .catch(unlessEmpty)

@@ -15,7 +15,8 @@ const MANIFESTS = [
   'CMakeLists.txt',
   'mix.exs',
 ];
-const IGNORED_DIRS = new Set([
+/** Made by a build or a program, or installed. */
+export const IGNORED_DIRS = new Set([
   'node_modules',
   '.git',
   'dist',
