@@ -77,7 +77,7 @@ test('it reads and searches what a build has made or npm has installed, though g
   expect(await search(KEY, 'node_modules/cart')).toMatchObject({ matches: [expect.stringContaining('cart/index.js')] });
 });
 
-test('a long file comes in parts, and what is too much is refused with advice', async () => {
+test('a long file comes in parts, and of too many matches the files are told', async () => {
   const { write, read, search } = project();
   const lines = Array.from({ length: 3000 }, (_, n) => `line ${n + 1} ${'x'.repeat(n === 5 ? 5000 : 0)}`);
   write('long.txt', lines.join('\n'));
@@ -87,8 +87,5 @@ test('a long file comes in parts, and what is too much is refused with advice', 
   expect((await search('line ')) as Record<string, any>).toMatchObject({ more: 2900 });
   write('huge.txt', `${'refund '.repeat(10)}\n`.repeat(20_000));
   expect(await read('huge.txt')).toContain('read cap');
-  expect(await search('refund')).toMatchObject({
-    code: 'NOT_SEARCHED',
-    message: expect.stringContaining('longer text'),
-  });
+  expect(await search('refund')).toEqual({ ok: true, files: ['huge.txt', 'src/Cart.ts'] });
 });

@@ -23,6 +23,8 @@ const SEARCH_MS = 20_000;
 
 const cutLine = (line: string) => (line.length > MOST_LINE_CHARS ? `${cutText(line, MOST_LINE_CHARS)}…` : line);
 
+const moreThan = (told: number, { length }: readonly unknown[]) => (length > told ? { more: length - told } : {});
+
 /** Git ends so where it has found nothing. */
 const unlessEmpty = (error: Error): string => {
   if (error instanceof GitError && error.exitCode === 1) return '';
@@ -75,12 +77,12 @@ export const projectFileTools =
 
     const readFolder = async (project: string, folder: string) => {
       const entries = await listFolder(project, folder, isSecretFile);
-      const names = entries.map(({ name }) => name);
+      const first = entries.slice(0, MOST_ENTRIES); // of 20,000 names, git takes 10 s to tell which it ignores
+      const names = first.map(({ name }) => name);
       const ignored = await ignoredIn(project, path.join(project, folder), names);
-      const shown = entries.filter(({ name }) => !ignored.has(name));
-      const more = Math.max(0, shown.length - MOST_ENTRIES);
-      const listed = shown.slice(0, MOST_ENTRIES).map(({ name, type }) => (type === 'dir' ? `${name}/` : name));
-      return { ok: true, entries: listed, ...(more > 0 && { more }) };
+      const shown = first.filter(({ name }) => !ignored.has(name));
+      const listed = shown.map(({ name, type }) => (type === 'dir' ? `${name}/` : name));
+      return { ok: true, entries: listed, ...moreThan(MOST_ENTRIES, entries) };
     };
 
     return [
@@ -115,7 +117,8 @@ export const projectFileTools =
       defineTool({
         name: 'project_search',
         title: 'Search the project',
-        description: 'Finds the lines in the text files of that project that hold a text, in capitals or not.',
+        description:
+          'Finds the lines in the text files of that project that hold a text, in capitals or not. When they are too much to tell, it names the `files` with such lines.',
         input: z.object({
           text: z.string().min(1).describe('Word for word: no pattern'),
           path: z.string().default('').describe('Only in this file or folder'),
@@ -127,20 +130,23 @@ export const projectFileTools =
           const { project, file } = await locate(given);
           const ask = ['--no-literal-pathspecs', 'grep', '--no-index', '--no-color', '--no-column', '--no-full-name'];
           if (!isMade(file) && (await hasGit(project))) ask.push('--exclude-standard');
-          ask.push('-I', '-i', '-n', '-z', '-F', '-e', text, '--', file ? `:(literal)${file}` : '.');
-          if (!isMade(file)) ask.push(':(exclude,glob)**/node_modules/**');
-          const limits = { timeoutMs: SEARCH_MS, maxOutput: MOST_FOUND_CHARS };
-          const output = await lookWithGit(project, ask, limits)
-            .catch(unlessEmpty)
-            .catch(({ message }: Error) => {
+          const where = ['-I', '-i', '-z', '-F', '-e', text, '--', file ? `:(literal)${file}` : '.'];
+          if (!isMade(file)) where.push(':(exclude,glob)**/node_modules/**');
+          const limits = { signal: AbortSignal.timeout(SEARCH_MS), maxOutput: MOST_FOUND_CHARS };
+          const search = (how: string) => lookWithGit(project, [...ask, how, ...where], limits).catch(unlessEmpty);
+          const output = await search('-n').catch(() => null);
+          if (output === null) {
+            const found = await search('-l').catch(({ message }: Error) => {
               throw new ToolRefusal('NOT_SEARCHED', `${message}. Search for a longer text, or in one folder.`);
             });
+            const files = found.split('\0').filter((name) => name && !isSecretFile(name));
+            return { ok: true, files: files.slice(0, MOST_MATCHES), ...moreThan(MOST_MATCHES, files) };
+          }
           const lines = [...output.matchAll(/([^\0]+)\0(\d+)\0([^\n]*)\n/g)].filter(([, name]) => !isSecretFile(name!));
-          const more = Math.max(0, lines.length - MOST_MATCHES);
           const matches = lines
             .slice(0, MOST_MATCHES)
             .map(([, name, line, content]) => `${name}:${line}: ${cutText(content!.trim(), 200)}`);
-          return { ok: true, matches, ...(more > 0 && { more }) };
+          return { ok: true, matches, ...moreThan(MOST_MATCHES, lines) };
         },
       }),
     ];
