@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process';
 import { once } from 'node:events';
-import { existsSync, readdirSync, readFileSync, statSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, statSync, symlinkSync } from 'node:fs';
 import { createServer, request } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { json } from 'node:stream/consumers';
@@ -88,8 +88,8 @@ const aPluginInUse = async () => {
     readdirSync(`${made.root}/data`, { recursive: true })
       .map(String)
       .filter((name) => name.endsWith('token'));
-  const { store } = made;
-  return { store, write, used, stored };
+  const { store, root } = made;
+  return { store, write, used, stored, root };
 };
 
 test.each(['2.0.0', '0.9.0'])('version %s from the same folder keeps keys and data', async (version) => {
@@ -134,6 +134,15 @@ test('what a removed plug-in has stored waits for it, and is given to no other o
   await store.remove('a');
   await importFrom(store, write('source', { author: 'Eve' }));
   expect(stored()).toEqual([expect.stringMatching(/^a\.old\/[^/]+\/run\/token$/)]);
+});
+
+test('a full disk keeps no plug-in, nor loses what it has stored', async () => {
+  const { store, write, stored, root } = await aPluginInUse();
+  symlinkSync('/dev/full', `${root}/data/a.owner`);
+  expect(await store.remove('a')).toBe(true);
+  expect(store.list()).toEqual([]);
+  await importFrom(store, write('source', { author: 'Ana' }));
+  expect(stored()).toHaveLength(1);
 });
 
 test('a plug-in whose record was lost gets none of the old data, which is kept', async () => {

@@ -1,3 +1,4 @@
+import { hash } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import path from 'node:path';
@@ -27,6 +28,9 @@ const sourceOf = ({ origin: { kind, value }, manifest: { author = '' } }: Source
   if (kind === 'git') return `git ${value.replace(/(\.git)?\/*$/, '')}`;
   return `${kind} ${path.resolve(value)} ${author}`;
 };
+
+/** Outlives the plug-in, so it holds no address: there may be a password in one. */
+const ownerOf = (plugin: Source): string => hash('sha256', sourceOf(plugin));
 
 /** The origin comes first: the rest is as its maker has named it, and could be long enough to hide what follows. */
 const describe = ({ origin, manifest: { name, version, author } }: Source): string =>
@@ -81,7 +85,7 @@ export class PluginStore {
       }
       await validateViews(manifest, source);
       const warnings = await replaceFolder(source, installPath, scan);
-      if (!present) await this.#setDataAside(manifest.id, sourceOf(newcomer));
+      if (!present) await this.#setDataAside(manifest.id, ownerOf(newcomer));
       return this.#records.upsert({
         pluginId: manifest.id,
         manifest,
@@ -105,8 +109,11 @@ export class PluginStore {
     const folder = path.join(this.#folder, id);
     return inTurn(folder, async () => {
       const present = this.get(id);
-      if (present && existsSync(this.#dataOf(id))) await writeFile(this.#ownerFile(id), sourceOf(present));
       await rm(folder, { recursive: true, force: true, maxRetries: 3 }); // its program may still be writing there
+      if (present && existsSync(this.#dataOf(id))) {
+        const note = writeFile(this.#ownerFile(id), ownerOf(present));
+        await note.catch((error: Error) => console.warn(`[plugins] ${id} will not find its data: ${error.message}`));
+      }
       return this.#records.remove(id);
     });
   }
@@ -121,10 +128,10 @@ export class PluginStore {
   }
 
   /** Data may be keys, and anybody can give a plug-in any id: only one from the same source finds what was left. */
-  async #setDataAside(id: string, source: string): Promise<void> {
+  async #setDataAside(id: string, newcomer: string): Promise<void> {
     const owner = await readFile(this.#ownerFile(id), 'utf8').catch(() => null);
     await rm(this.#ownerFile(id), { force: true });
-    if (owner === source || !existsSync(this.#dataOf(id))) return;
+    if (owner === newcomer || !existsSync(this.#dataOf(id))) return;
     const aside = path.join(`${this.#dataOf(id)}.old`, String(Date.now()));
     await mkdir(path.dirname(aside), { recursive: true });
     await rename(this.#dataOf(id), aside);
