@@ -69,11 +69,16 @@ test('it is told no secret, and nothing from elsewhere', async () => {
 
 test('it reads and searches what a build has made or npm has installed, though git ignores that', async () => {
   const { write, read, search } = project();
-  write('.gitignore', '/build\nnode_modules/\n');
+  write('.gitignore', '/build\nnode_modules/\n/private/\n');
   write('build/app.js', 'refund()');
+  write('vendor/.gitignore', 'local.json');
+  for (const file of ['vendor/local.json', 'private/dist/notes.md']) write(file, KEY);
   expect(await read('build')).toEqual({ ok: true, entries: ['app.js'] });
   expect(await read('build/app.js')).toEqual({ ok: true, text: 'refund()' });
   expect(await search('refund', 'build')).toEqual({ ok: true, matches: ['build/app.js:1: refund()'] });
+  for (const file of ['vendor/local.json', 'private/dist/notes.md'])
+    expect(await read(file)).toMatchObject({ code: 'IGNORED' });
+  for (const folder of ['vendor', 'private/dist']) expect(await search(KEY, folder)).toEqual({ ok: true, matches: [] });
   expect(await search(KEY, 'node_modules/cart')).toMatchObject({ matches: [expect.stringContaining('cart/index.js')] });
 });
 

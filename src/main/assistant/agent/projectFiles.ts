@@ -39,19 +39,32 @@ const hasGit = async (root: string): Promise<boolean> => {
   return git.isRepo();
 };
 
-const isMade = (file: string): boolean => file.split(path.sep).some((name) => IGNORED_DIRS.has(name));
-
-/**
- * What git ignores may be the person's own, such as local settings with keys. Not so what a build has made. Git is asked in
- * their own folder, which may be that of a submodule.
- */
-const ignoredIn = async (root: string, folder: string, given: readonly string[]): Promise<Set<string>> => {
-  const names = given.filter((name) => !isMade(path.relative(root, path.join(folder, name))));
-  if (names.length === 0 || !(await hasGit(root))) return new Set();
+/** Asked in their own folder, which may be that of a submodule. */
+const askGit = async (folder: string, names: readonly string[]): Promise<Set<string>> => {
   const ask = ['--no-literal-pathspecs', 'check-ignore', '-z', '--stdin'];
   const input = names.map((name) => `./${name}`).join('\0'); // a name that begins with a colon would be a pattern
   const listed = await lookWithGit(folder, ask, { input }).catch(unlessEmpty);
   return new Set(listed.split('\0').map((name) => name.slice(2)));
+};
+
+const isIgnored = async (file: string): Promise<boolean> => {
+  const { dir, base } = path.parse(file);
+  return (await askGit(dir, [base])).has(base);
+};
+
+/** Whether a build has made the folder, or npm installed it: git then ignores it as a whole, but not what it lies in. */
+const isMade = async (root: string, folder: string): Promise<boolean> => {
+  const names = path.relative(root, folder).split(path.sep);
+  const at = names.findIndex((name) => IGNORED_DIRS.has(name));
+  const around = path.join(root, ...names.slice(0, at));
+  return at >= 0 && (await isIgnored(path.join(around, names[at]!))) && (at === 0 || !(await isIgnored(around)));
+};
+
+/** What else git ignores may be the person's own, such as local settings with keys. */
+const ignoredIn = async (root: string, folder: string, given: readonly string[]): Promise<Set<string>> => {
+  const names = given.filter((name) => !IGNORED_DIRS.has(name));
+  if (names.length === 0 || !(await hasGit(root)) || (await isMade(root, folder))) return new Set();
+  return askGit(folder, names);
 };
 
 /** `root`: the folder of the project in which the assistant works; null when its CLI reads that by itself. */
@@ -127,11 +140,11 @@ export const projectFileTools =
         halvek: true,
         available: () => root() !== null,
         async handler({ text, path: given }) {
-          const { project, file } = await locate(given);
+          const { project, place, file } = await locate(given);
           const ask = ['--no-literal-pathspecs', 'grep', '--no-index', '--no-color', '--no-column', '--no-full-name'];
-          if (!isMade(file) && (await hasGit(project))) ask.push('--exclude-standard');
+          if ((await hasGit(project)) && !(await isMade(project, place))) ask.push('--exclude-standard');
           const where = ['-I', '-i', '-z', '-F', '-e', text, '--', file ? `:(literal)${file}` : '.'];
-          if (!isMade(file)) where.push(':(exclude,glob)**/node_modules/**');
+          if (!file.split(path.sep).includes('node_modules')) where.push(':(exclude,glob)**/node_modules/**');
           const limits = { signal: AbortSignal.timeout(SEARCH_MS), maxOutput: MOST_FOUND_CHARS };
           const search = (how: string) => lookWithGit(project, [...ask, how, ...where], limits).catch(unlessEmpty);
           const output = await search('-n').catch(() => null);
