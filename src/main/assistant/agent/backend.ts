@@ -53,9 +53,8 @@ export const chooseCli = async (state: Pick<AppState, 'getSettings' | 'maestros'
   const probe = async (backend: MaestroBackend) => {
     const { ready, reason } = await maestros.get(backend)!.detect(state.models.maestroEnv());
     if (ready) return null;
-    return backend === 'evu-agent'
-      ? `The Evu Agent is not usable (${reason ?? 'not found'}).`
-      : `Halvek cannot start on ${backend}: ${reason?.replace(/\.$/, '') ?? 'the CLI is not usable'}.`;
+    const why = { reason: reason!.replace(/\.$/, '') };
+    return backend === 'evu-agent' ? say('evuUnusable', why) : say('cannotStart', { backend, ...why });
   };
 
   const first = resolveHalvekBackend(setting, await state.models.clisFresh(false));

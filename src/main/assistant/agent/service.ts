@@ -87,7 +87,7 @@ export class HalvekAgentService {
       return {
         ok: false,
         code: 'halvek/busy',
-        message: 'Halvek is still answering the previous question.',
+        message: say('busy'),
         paneId: talk.paneId,
       };
     }

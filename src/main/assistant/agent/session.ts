@@ -11,11 +11,12 @@ import { createCursorRenderer } from '../../maestro/render/cursor.ts';
 import { createGeminiRenderer } from '../../maestro/render/gemini.ts';
 import { createGrokRenderer } from '../../maestro/render/grok.ts';
 import { buildMessage, HALVEK_AGENT_PROMPT, PROMPT_WITH_OUR_FILE_TOOLS } from '../prompts.ts';
+import { say } from './texts.ts';
 
 export class HalvekAskError extends DomainError {
   declare readonly code: HalvekAskErrorCode;
 }
-export const stopped = () => new HalvekAskError('halvek/failed', 'Halvek was stopped.');
+export const stopped = () => new HalvekAskError('halvek/failed', say('stopped'));
 
 /** It is asked one question at a time, and shows its answers in the pane by itself. */
 export interface HalvekSession {
@@ -96,16 +97,14 @@ export class AgentSession implements HalvekSession {
     if (end.status !== 'error') {
       // A CLI that keeps one process has ended with its turn. So its late answer can't be taken for the next one's.
       if (!cli.isAlive) this.#cli = undefined;
-      throw new HalvekAskError('halvek/timeout', 'Halvek took too long to answer.');
+      throw new HalvekAskError('halvek/timeout', say('tookTooLong'));
     }
     const { message } = end.failure;
     // These two say in words why they can't answer, such as a limit that is reached.
     if ((adapter === 'claude' || adapter === 'evu') && cli.isAlive && !message.startsWith('The turn failed'))
       return message;
-    throw new HalvekAskError(
-      'halvek/failed',
-      `Halvek turn failed (${message.replace('The bot session', 'Halvek').replace(/\.$/, '')}).`,
-    );
+    const reason = message.replace('The bot session', 'Halvek').replace(/\.$/, '');
+    throw new HalvekAskError('halvek/failed', say('turnFailed', { reason }));
   }
 
   stop(): Promise<unknown> {

@@ -14,7 +14,22 @@ export const say = sentences({
     en: 'Halvek found no usable AI CLI. Installed but not ready — {{hints}}. Finish the login (or set the API key in Settings) and ask again.',
     pt: 'O Halvek não encontrou um CLI de IA utilizável. Instalado, mas não pronto — {{hints}}. Conclua o login (ou defina a chave de API em Configurações) e peça de novo.',
   },
+  evuUnusable: {
+    en: 'The Evu Agent is not usable ({{reason}}).',
+    pt: 'O Evu Agent não pode ser usado ({{reason}}).',
+  },
+  cannotStart: {
+    en: 'Halvek cannot start on {{backend}}: {{reason}}.',
+    pt: 'O Halvek não pode iniciar com {{backend}}: {{reason}}.',
+  },
   needsSetup: { en: 'needs setup', pt: 'precisa ser configurado' },
+  busy: {
+    en: 'Halvek is still answering the previous question.',
+    pt: 'O Halvek ainda está respondendo à pergunta anterior.',
+  },
+  tookTooLong: { en: 'Halvek took too long to answer.', pt: 'O Halvek demorou demais para responder.' },
+  turnFailed: { en: 'Halvek turn failed ({{reason}}).', pt: 'O turno do Halvek falhou ({{reason}}).' },
+  stopped: { en: 'Halvek was stopped.', pt: 'O Halvek foi parado.' },
   exited: { en: 'Halvek exited.', pt: 'O Halvek foi encerrado.' },
 
   question: { en: 'Shall I {{deeds}}? Say “confirm”.', pt: 'Posso {{deeds}}? Diga “confirma”.' },
