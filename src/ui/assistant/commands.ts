@@ -7,7 +7,7 @@ import { createPane } from '../newPane.ts';
 import { DEFAULT_MISSION_CAP, squadHasQa } from '../squads/missionChoices.ts';
 import { useApp } from '../store/app.ts';
 import { missionAtWork } from '../store/missionAtWork.ts';
-import { deleteMission } from '../store/missions.ts';
+import { deleteMission, showMission } from '../store/missions.ts';
 import { closePane } from '../store/panes.ts';
 import { busyWorkspaceIds, focusedPane, mergeSquads } from '../store/selectors.ts';
 import { saveSettings } from '../store/settings.ts';
@@ -37,11 +37,6 @@ const refused = (
   ok: false,
   message: currentText()(`halvek.${key}`),
 });
-
-const showMission = (missionId: string) => {
-  app().setActiveMission(missionId);
-  app().setScreen('cockpit');
-};
 
 /** Into the project for which something was ordered, if the person has left it. False when it is closed. */
 const returnTo = async (workspaceId = app().activeWorkspaceId): Promise<boolean> => {
@@ -107,7 +102,7 @@ const RUNNERS: Runners = {
       maxUsd: DEFAULT_MISSION_CAP, // nobody has seen a price
       e2e: e2e && squad !== undefined && squadHasQa(squad),
     });
-    showMission(id);
+    await showMission(id);
     const failure = start ? unlessStarted(await evu.mission.start(id)) : undefined;
     if (failure) return failure;
     return squad && done(currentText()('halvek.missionCreated', { squad: squad.name }));
