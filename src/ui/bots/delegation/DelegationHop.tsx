@@ -128,9 +128,10 @@ const RETURN_MS = 2500;
 function AnswerLight({ answeredAt }: { answeredAt: number }) {
   const [isOver, setIsOver] = useState(() => Date.now() - answeredAt >= RETURN_MS);
   useEffect(() => {
+    if (isOver) return;
     const timer = setTimeout(() => setIsOver(true), answeredAt + RETURN_MS - Date.now());
     return () => clearTimeout(timer);
-  }, [answeredAt]);
+  }, [answeredAt, isOver]);
   return !isOver && <i className="hop-light is-back" />;
 }
 
