@@ -11,8 +11,8 @@ const MOST_CLEARS = 20;
 const BRING_BACK = '\x19';
 const BACKSPACE = '\x7f';
 
-/** They show shells of their own. */
-const WITH_SHELLS = /^(?:tmux|screen)\b/;
+/** They show shells of their own, or another machine's, which can show them in turn. */
+const WITH_SHELLS = /^(?:tmux|screen|ssh|mosh|docker|podman|kubectl)\b/;
 /** Of interpreters and the like, such as "mysql> ". */
 const OTHER_PROMPT = /^[^>]{0,60}>+(?:\s|$)/;
 
@@ -33,6 +33,13 @@ export const lineOwner = async (
   return OTHER_PROMPT.test(lastRow(output)) ? 'interpreter' : null;
 };
 
+// oxlint-disable-next-line no-control-regex -- pastes are marked by such sequences
+const ONLY_TEXT = /^(?:\x1b\[200~[^\x1b]*\x1b\[201~|[^\x00-\x1f\x7f])*$/;
+
+/** The keys that write a begun text again, with what is typed now; undefined once one has done more than write. */
+export const begunText = (begun: string | undefined, keys: string): string | undefined =>
+  begun !== undefined && ONLY_TEXT.test(keys) ? begun + keys : undefined;
+
 /** A prompt may hold a clock. */
 const shapeOf = (text: string) => text.replace(/\d/g, '0');
 
@@ -47,6 +54,7 @@ export const clearLine = async (
   write: (keys: string) => void,
   screen: Screen,
   typist: Typist,
+  begun: string | undefined,
   { quiet, atMost }: { quiet: number; atMost: number },
 ): Promise<ClearedLine> => {
   // What a shell shows at the end of the row stands further off.
@@ -74,6 +82,7 @@ export const clearLine = async (
   const isWhole = !goesOnBehind();
   const isSeen =
     now.line === typed.line && shapeOf(typed.before).startsWith(shapeOf(now.before)) && !(wentOn && isWhole);
-  const all = wentOn ? BRING_BACK : BRING_BACK + BACKSPACE;
+  // In zsh, the keys of vi know no Ctrl-Y.
+  const all = wentOn ? BRING_BACK : (begun ?? BRING_BACK + BACKSPACE);
   return { keys: isSeen ? typed.before.slice(now.before.length) : all, isWhole };
 };

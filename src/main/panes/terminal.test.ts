@@ -246,17 +246,17 @@ test.runIf(process.platform === 'linux')(
 );
 
 const HERE = "PS1='$ '; bind 'set enable-active-region off'\r";
+/** As zsh with the keys of vi. */
+const WITHOUT_CTRL_Y = `bind '"\\C-y": self-insert'; ${HERE}`;
 /** It gets each key, and doesn't say that its shell takes pastes. */
 const ELSEWHERE = "script -qc 'bash --norc --noediting' /dev/null\r";
 const LINES = ['echo "ru"n A', 'echo "ru"n B'];
+const PASTED = `\x1b[200~${LINES.join('\n')}\x1b[201~`;
+const BOTH = /\$ echo "ru"n A\r?\n+\r?echo "ru"n B(?: [\b])?$/;
 test.runIf(process.platform === 'linux').each([
   ['behind its end', HERE, LINES[0]!, /\$ echo "ru"n A$/],
-  [
-    'in several lines',
-    HERE,
-    `\x1b[200~${LINES.join('\n')}\x1b[201~`,
-    /\$ echo "ru"n A\r?\n+\r?echo "ru"n B(?: [\b])?$/,
-  ],
+  ['in several lines', HERE, PASTED, BOTH],
+  ['in several lines of one without Ctrl-Y', WITHOUT_CTRL_Y, PASTED, BOTH],
   ['in one behind another program', ELSEWHERE, LINES[0]!, /[$#] echo "ru"n A$/],
 ])('what stands half typed in a shell, %s, is there again after a sent command', async (_, shell, draft, shown) => {
   await start({});
@@ -306,6 +306,16 @@ test('a command is kept where the cursor stands within what is half typed', asyn
   expect(panes.whyNotSent('pane')).toContain('Finish or clear it');
   panes.write('pane', 'c\r');
   await expect.poll(output).toContain('run ocld');
+});
+
+test('a command is kept where several lines have been begun, and no prompt tells whose they are', async () => {
+  await start({});
+  panes.write('pane', 'stty -icanon; cat\r'); // as tmux takes them
+  await expect.poll(output).toContain('cat\r\n');
+  panes.write('pane', PASTED);
+  await expect.poll(output).toContain(LINES[1]!);
+  expect(await panes.send('pane', 'echo new')).toBe('takenBack');
+  expect(output()).not.toContain('new');
 });
 
 test('a command is kept while the history is searched, and what was found stands there', async () => {

@@ -19,7 +19,7 @@ import { wordsOf } from './lastAnswer.ts';
 import { HEARING_TIMINGS, isEffortCommand, Receipts, startsAnew } from './receipts.ts';
 import { Screen } from './screen.ts';
 import { ScrollbackBuffer } from './scrollback.ts';
-import { clearLine, lineOwner } from './shellLine.ts';
+import { begunText, clearLine, lineOwner } from './shellLine.ts';
 import { type Stopped, Stopper, STOPPING_TIMINGS } from './stopper.ts';
 import { say } from './texts.ts';
 import { TerminalQuestions } from './terminalQuestions.ts';
@@ -119,6 +119,8 @@ export class TerminalSession implements RunningPane {
   #heldKeys: string[] | undefined;
   /** What he had begun to type in a shell: it comes back with the next prompt there, unless he goes on before. */
   #lineAside: { keys: string; at: number } | undefined;
+  /** What he has typed since his last Enter, as far as it is nothing but text. */
+  #begun: string | undefined = '';
   /** That of a shell, only while it is looked at. */
   #shellScreen: Screen | undefined;
   #refused: keyof typeof REFUSALS | null = null;
@@ -310,12 +312,19 @@ export class TerminalSession implements RunningPane {
   async #besideLine(type: () => Promise<Delivery>): Promise<Delivery> {
     const output = this.#output.tail(SCREEN_WINDOW);
     const owner = this.#lastKeyAt > -Infinity && (await lineOwner(this.#terminal, output));
-    if (!owner) return type();
+    // The prompt stands further up, so that nothing tells whose lines they are.
+    if (!owner) return /[\r\n]/.test(this.#begun ?? '') ? this.#refuse('draft') : type();
     const { cols, rows } = this.#terminal;
     const screen = (this.#shellScreen = new Screen({ cols, rows }));
     screen.write(this.#output.tail(SCREEN_WINDOW));
     const write = (keys: string) => this.#terminal.write(keys);
-    const { keys, isWhole } = await clearLine(write, screen, this.#typist, this.#options.timings.AFTER_ECHO);
+    const { keys, isWhole } = await clearLine(
+      write,
+      screen,
+      this.#typist,
+      this.#begun,
+      this.#options.timings.AFTER_ECHO,
+    );
     this.#shellScreen = undefined;
     if (!isWhole || (keys && owner === 'interpreter')) {
       write(keys);
@@ -323,8 +332,11 @@ export class TerminalSession implements RunningPane {
     }
     const at = performance.now();
     const delivery = await type();
-    if (keys && delivery === 'taken') this.#lineAside = { keys, at };
-    else write(keys);
+    if (delivery !== 'taken') write(keys);
+    else {
+      this.#begun = '';
+      if (keys) this.#lineAside = { keys, at };
+    }
     return delivery;
   }
 
@@ -334,6 +346,7 @@ export class TerminalSession implements RunningPane {
     this.#lineAside = undefined;
     if (this.#lastKeyAt > at) return;
     this.#terminal.write(keys);
+    this.#begun = begunText('', keys);
     this.#lastKeyAt = performance.now();
   }
 
@@ -588,6 +601,7 @@ export class TerminalSession implements RunningPane {
       if (isEnter || isAnswer) this.#mustRest = undefined;
       const leavesNothing = (isEnter && data.endsWith('\r')) || (this.#cli.isPlain && data === CTRL_C);
       this.#lastKeyAt = leavesNothing ? -Infinity : performance.now();
+      this.#begun = leavesNothing ? '' : begunText(this.#begun, data);
       if (isEnter) {
         this.#turn = {};
         this.#lastEnterAt = performance.now();
