@@ -56,7 +56,8 @@ test.skipIf(lacks('realKeys'))(
     return canvas.getImageData(0, 0, 1, 1).data.join();
   })`;
     expect(await view.run(colour)).toBe('0,0,255,255');
-    await screen.xdotool('key', 'ctrl+0');
+    await screen.run('setxkbmap', 'fr');
+    await screen.xdotool('key', 'ctrl+19'); // the key of 0, which writes "à" there
     await expect.poll(look).toBe(before);
   },
 );

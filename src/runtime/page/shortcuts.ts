@@ -20,7 +20,8 @@ export const keepShortcuts: PageCalls['keepShortcuts'] = () => {
       if (!shiftKey && /^[BIU]$/.test(name))
         return !(isEditor(event.composedPath()[0]) && document.queryCommandEnabled('bold'));
       const editing = shiftKey ? /^[VZ]$/ : /^([ACVXYZ]|Delete|Insert)$/;
-      return !editing.test(name) && !/^(Arrow.*|Home|End|Backspace|Enter|[-+=0])$/.test(name);
+      const isZero = keyCode === 48; // which a French keyboard writes with Shift
+      return !editing.test(name) && !isZero && !/^(Arrow.*|Home|End|Backspace|Enter|[-+=0])$/.test(name);
     }
     if (altKey && !ctrlKey && !mac) return /^([A-Z]|Alt|Arrow(Left|Right)|Home)$/.test(name);
     return /^F(1|3|5|6|7|12)$/.test(name) || name === (shiftKey ? 'Escape' : 'F10');
