@@ -10,3 +10,12 @@ test.each([
   const menu = menuOn(['Which one?', '❯ 4. Blue', '  5. Red', 'Enter to select'])!;
   expect(choiceTyped(menu, typed)).toBe(choice);
 });
+
+test.each([
+  ['443', 2],
+  ['2', 2],
+  ['500', null],
+])('"%s" where the choices are numbers', (typed, choice) => {
+  const menu = menuOn(['Which port?', '❯ 1. 80', '  2. 443 (HTTPS)', '  3. Type something.', 'Enter to select'])!;
+  expect(choiceTyped(menu, typed)).toBe(choice);
+});

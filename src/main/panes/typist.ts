@@ -26,7 +26,7 @@ const [UP, DOWN, RIGHT] = [`${ESC}[A`, `${ESC}[B`, `${ESC}[C`];
 const INPUT_END = /^[─▀]{9}/;
 
 const ENTER_TRIES = 3;
-const MOST_CHOICES = 20;
+export const MOST_CHOICES = 20;
 const MOST_DRAFT_STEPS = 6;
 
 export const TYPING_TIMINGS = {
