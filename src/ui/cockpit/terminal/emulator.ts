@@ -23,6 +23,7 @@ const readTheme = (): ITheme => {
     cursor: colour('cursor'),
     cursorAccent: colour('background'),
     selectionBackground: colour('selection'),
+    selectionForeground: colour('foreground'), // else inverse text is dark on dark while it is marked
   };
   for (const name of COLOURS) {
     theme[name] = colour(name);
