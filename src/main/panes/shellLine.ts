@@ -23,22 +23,24 @@ const OTHER_PROMPT = /^[^>]{0,60}>+(?:\s|$)/;
 export const lineOwner = async (
   terminal: Pick<Terminal, 'foreground' | 'keyMode'>,
   output: string,
+  /** What stands before the cursor: tmux moves it to a prompt that it has drawn earlier. */
+  row: string,
 ): Promise<'shell' | 'interpreter' | null> => {
   if (readsCommand(output)) return 'shell';
   const [program, mode] = await Promise.all([terminal.foreground(), terminal.keyMode()]);
   if (program && mode && (program.isOwn || !mode.byKey)) return 'shell';
   if (program && hasOtherScreen(output) && !WITH_SHELLS.test(program.name)) return null;
   // As on another machine.
-  if (looksLikeShellPrompt(output)) return 'shell';
+  if (looksLikeShellPrompt(output) || looksLikeShellPrompt(row.split('│').at(-1)!)) return 'shell';
   return OTHER_PROMPT.test(lastRow(output)) ? 'interpreter' : null;
 };
 
-// oxlint-disable-next-line no-control-regex -- pastes are marked by such sequences
-const ONLY_TEXT = /^(?:\x1b\[200~[^\x1b]*\x1b\[201~|[^\x00-\x1f\x7f])*$/;
+// oxlint-disable no-control-regex -- pastes are marked by such sequences
+const ONLY_TEXT = /^(?:\x1b\[200~[^\x1b]*\x1b\[201~|[^\x00-\x1f\x7f])+$/;
+const PASTED_LINES = /\x1b\[200~[^\x1b]*[\r\n]/;
+// oxlint-enable no-control-regex
 
-/** The keys that write a begun text again, with what is typed now; undefined once one has done more than write. */
-export const begunText = (begun: string | undefined, keys: string): string | undefined =>
-  begun !== undefined && ONLY_TEXT.test(keys) ? begun + keys : undefined;
+export const hasPastedLines = (keys: string): boolean => PASTED_LINES.test(keys);
 
 /** A prompt may hold a clock. */
 const shapeOf = (text: string) => text.replace(/\d/g, '0');
@@ -54,7 +56,8 @@ export const clearLine = async (
   write: (keys: string) => void,
   screen: Screen,
   typist: Typist,
-  begun: string | undefined,
+  /** The keys that have written it. */
+  begun: string,
   { quiet, atMost }: { quiet: number; atMost: number },
 ): Promise<ClearedLine> => {
   // What a shell shows at the end of the row stands further off.
@@ -83,6 +86,6 @@ export const clearLine = async (
   const isSeen =
     now.line === typed.line && shapeOf(typed.before).startsWith(shapeOf(now.before)) && !(wentOn && isWhole);
   // In zsh, the keys of vi know no Ctrl-Y.
-  const all = wentOn ? BRING_BACK : (begun ?? BRING_BACK + BACKSPACE);
+  const all = wentOn ? BRING_BACK : ONLY_TEXT.test(begun) ? begun : BRING_BACK + BACKSPACE;
   return { keys: isSeen ? typed.before.slice(now.before.length) : all, isWhole };
 };

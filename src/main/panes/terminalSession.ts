@@ -19,7 +19,7 @@ import { wordsOf } from './lastAnswer.ts';
 import { HEARING_TIMINGS, isEffortCommand, Receipts, startsAnew } from './receipts.ts';
 import { Screen } from './screen.ts';
 import { ScrollbackBuffer } from './scrollback.ts';
-import { begunText, clearLine, lineOwner } from './shellLine.ts';
+import { clearLine, hasPastedLines, lineOwner } from './shellLine.ts';
 import { type Stopped, Stopper, STOPPING_TIMINGS } from './stopper.ts';
 import { say } from './texts.ts';
 import { TerminalQuestions } from './terminalQuestions.ts';
@@ -119,8 +119,8 @@ export class TerminalSession implements RunningPane {
   #heldKeys: string[] | undefined;
   /** What he had begun to type in a shell: it comes back with the next prompt there, unless he goes on before. */
   #lineAside: { keys: string; at: number } | undefined;
-  /** What he has typed since his last Enter, as far as it is nothing but text. */
-  #begun: string | undefined = '';
+  /** The keys that he has pressed there since his last Enter. */
+  #begun = '';
   /** That of a shell, only while it is looked at. */
   #shellScreen: Screen | undefined;
   #refused: keyof typeof REFUSALS | null = null;
@@ -310,22 +310,20 @@ export class TerminalSession implements RunningPane {
 
   /** A shell would run what the person has begun to type together with what is typed now. */
   async #besideLine(type: () => Promise<Delivery>): Promise<Delivery> {
+    if (this.#lastKeyAt === -Infinity) return type();
     const output = this.#output.tail(SCREEN_WINDOW);
-    const owner = this.#lastKeyAt > -Infinity && (await lineOwner(this.#terminal, output));
-    // The prompt stands further up, so that nothing tells whose lines they are.
-    if (!owner) return /[\r\n]/.test(this.#begun ?? '') ? this.#refuse('draft') : type();
     const { cols, rows } = this.#terminal;
+    const settle = this.#options.timings.AFTER_ECHO;
     const screen = (this.#shellScreen = new Screen({ cols, rows }));
-    screen.write(this.#output.tail(SCREEN_WINDOW));
+    screen.write(output);
+    await this.#typist.until(() => screen.isRead, settle.atMost);
+    const owner = await lineOwner(this.#terminal, output, screen.cursor.before);
     const write = (keys: string) => this.#terminal.write(keys);
-    const { keys, isWhole } = await clearLine(
-      write,
-      screen,
-      this.#typist,
-      this.#begun,
-      this.#options.timings.AFTER_ECHO,
-    );
+    const cleared = owner && (await clearLine(write, screen, this.#typist, this.#begun, settle));
     this.#shellScreen = undefined;
+    // Their prompt stands further up, so that nothing tells whose lines they are.
+    if (!cleared) return hasPastedLines(this.#begun) ? this.#refuse('draft') : type();
+    const { keys, isWhole } = cleared;
     if (!isWhole || (keys && owner === 'interpreter')) {
       write(keys);
       return this.#refuse('draft');
@@ -346,7 +344,7 @@ export class TerminalSession implements RunningPane {
     this.#lineAside = undefined;
     if (this.#lastKeyAt > at) return;
     this.#terminal.write(keys);
-    this.#begun = begunText('', keys);
+    this.#begun = keys;
     this.#lastKeyAt = performance.now();
   }
 
@@ -601,7 +599,7 @@ export class TerminalSession implements RunningPane {
       if (isEnter || isAnswer) this.#mustRest = undefined;
       const leavesNothing = (isEnter && data.endsWith('\r')) || (this.#cli.isPlain && data === CTRL_C);
       this.#lastKeyAt = leavesNothing ? -Infinity : performance.now();
-      this.#begun = leavesNothing ? '' : begunText(this.#begun, data);
+      if (this.#cli.isPlain) this.#begun = leavesNothing ? '' : this.#begun + data;
       if (isEnter) {
         this.#turn = {};
         this.#lastEnterAt = performance.now();
