@@ -217,14 +217,34 @@ describe.skipIf(lacks('certificates'))('recording in a real browser', () => {
     expect(log.steps().map(({ target }) => target?.around)).toEqual([undefined, '?', '?', '?', '?']);
   });
 
-  test('the hours of a week are no code', async () => {
-    const { click, type, steps } = await record(`<table><tr><th>Mon<th>Tue<th>Wed<tr>
-      ${'<td><input style="width: 30px">'.repeat(3)}</table>`);
-    for (const day of [1, 2, 3]) {
-      await click(`td:nth-child(${day}) input`);
-      await type('8');
+  test('in a table, only what its own name or its cells of one letter tell is a code', async () => {
+    const table = (heads: string[], ...rows: string[][]) =>
+      `<table><tr><th>${heads.join('<th>')}${rows.map((row) => `<tr><td>${row.join('<td>')}`).join('')}</table>`;
+    const [letter, narrow, plain] = ['<input maxlength="1">', '<input style="width: 30px">', '<input>'];
+    const named = (name: string) => `<input aria-label="${name}">`;
+    const ordinary = [
+      table(['Mon', 'Tue', 'Wed'], [narrow, narrow, narrow]),
+      table(['Seg', 'Ter', 'Qua'], [letter, letter, letter]), // shifts
+      table(['Pupil', 'Mark'], ...['Ana', 'Bob', 'Eva'].map((pupil) => [pupil, letter])),
+      table(['Code', 'Postal code', 'PIN', 'Código de verificação'], [plain, plain, plain, plain]),
+      table(['Produto', 'Conta'], [named('Código do produto'), named('Dígito verificador')]),
+      table(['Item', 'Tariff'], [named('Code'), named('Code (8 digits)')]),
+    ];
+    const codes = [
+      table(['Account', 'Access'], ['Ana', named('Code from the SMS')]),
+      table(['Conta', 'Acesso'], ['Ana', named('Código de autenticação')]),
+      table(['1', '2', '3', '4'], [letter, letter, letter, letter]),
+      table(['Account', 'Code'], ['Ana', letter.repeat(4)]),
+    ];
+    const { view, type, steps } = await record(`<div>${ordinary.join('')}</div><p></p>${codes.join('')}`);
+    const count = (selector: string) => view.run(`document.querySelectorAll('${selector}').length`);
+    const [all, free] = [await count('input'), await count('div input')];
+    for (let at = 0; at < all; at++) {
+      await view.run(`document.querySelectorAll('input')[${at}].focus()`);
+      await type((await view.run('document.activeElement.matches("[maxlength],[style]")')) ? '8' : '4711');
     }
-    expect(await steps()).toEqual(Array(3).fill('type param'));
+    const kinds = (await steps()).map((step) => step.split(' ').at(-1));
+    expect(kinds).toEqual([...Array(free).fill('param'), ...Array(all - free).fill('redacted')]);
   });
 
   test('a field that is drawn anew elsewhere is the same one', async () => {

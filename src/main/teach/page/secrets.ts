@@ -6,6 +6,8 @@ export const secrets = (page: Prelude) => {
   const KEY = /^(sk-|[spr]k_|gh[pos]_|github_pat_|xox[abeprs]-|AKIA|ASIA|AIza|ya29\.|glpat-|eyJ)/;
   const JWT = /^[\w-]{8,}\.[\w-]{8,}\.[\w-]{8,}$/;
   const AMOUNT = /^\d+\.\d\d?$/;
+  const SENT_CODE =
+    /\b(sms|verification|verificacao|authenticat\w*|autentica\w*|confirmation|confirmacao|digit code|codigo de \d digitos)\b/;
   const SEPARATORS = /[\s.\u2010-\u2015\u2212-]/g;
 
   const boxesIn = (root: Element) => page.all(root, 'input,textarea,[contenteditable]').filter(page.isTextEntry);
@@ -22,8 +24,10 @@ export const secrets = (page: Prelude) => {
 
   /** A few digits are a code only where the page asks for one, or does not say what it asks for. */
   const asksForCode = (box: Element) => {
-    if (!(box instanceof HTMLInputElement) || page.isInTable(box)) return false;
+    if (!(box instanceof HTMLInputElement)) return false;
     const named = page.flatten(`${page.nameOf(box)} ${page.labelText(box, page.authoredText)}`).trim();
+    // There, "Code" is a product's, and "Check digit" an account's.
+    if (page.isInTable(box)) return /\b(code|codigo)\b/.test(named) && SENT_CODE.test(named);
     const words = named || page.flatten(captionIn(box));
     // Of a year, many a site has written the first half already.
     if (!words) return !(/^(19|20)$/.test(box.defaultValue) && /^(19|20)\d\d$/.test(box.value));
@@ -57,13 +61,24 @@ export const secrets = (page: Prelude) => {
     return (box.maxLength > 0 && box.maxLength <= SHORT_MAX) || (width > 0 && width <= NARROW_PX);
   };
 
+  /** In a table, many a mark or shift is one letter, too: but in a row or below a head of its own. */
+  const isInSplitCode = (box: Element) => {
+    const isCell = (one: Element) => one instanceof HTMLInputElement && one.maxLength === 1;
+    const table = page.closest(box, 'table,[role=grid]');
+    const cells = isCell(box) && table ? boxesIn(table).filter(isCell) : [];
+    const rows = new Set(cells.map((one) => page.closest(one, 'tr,[role=row]')));
+    const heads = new Set(cells.map((one) => page.columnOf(one).replace(/\P{L}/gu, '')).filter(Boolean));
+    return cells.length >= CELLS_MIN && rows.size === 1 && heads.size < 2;
+  };
+
   /** By the company that a box keeps: the cells of a split code have no names. */
   const verdictOf = (box: Element): 'credential' | 'withheld' | null => {
     const company = companyOf(box);
     // A form that asks for more than a sign-in does is one to fill in, such as a member's record.
     const isOfSignIn = company.length <= SIGN_IN_MAX || answersQuestion(box);
     if (isOfSignIn && company.some(page.credentialOf)) return 'credential';
-    if (!isShort(box) || page.isInTable(box)) return null;
+    if (!isShort(box)) return null;
+    if (page.isInTable(box)) return isInSplitCode(box) ? 'credential' : null;
     for (let above = page.parentOf(box), level = 0; above && level < 3; above = page.parentOf(above), level++) {
       const cells = boxesIn(above).filter(isShort);
       if (cells.length >= CELLS_MIN || cells.some(page.credentialOf)) return 'credential';
