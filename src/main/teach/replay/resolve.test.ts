@@ -11,7 +11,7 @@ const resolve = (allowedSend: boolean, target: Named, controls: Named[], byOrder
   const elements = controls.map((control, index) => WebElement.parse({ index, ...fieldsOf(control) }));
   const places = controls.map((control, index) => ({ same: index, around: '', ...fieldsOf(control) }));
   const page = { elements, places };
-  const how = { allowedSend, byOrder, bound: ['Ana Costa'] };
+  const how = { allowedSend, byOrder, bound: ['Ana Costa', 'Op'] };
   const found = resolveTeachTarget(TeachTarget.parse(fieldsOf(target)), page, how);
   return typeof found === 'string' ? found : found.index;
 };
@@ -30,6 +30,7 @@ test.each<[Named, Named[], number | string]>([
   ['[typed value] Ltd', ['Home', 'Ana Costa-Lee Ltd'], 1],
   ['[typed value] Ltd', ['Ana Costa Inc', 'Ana Costa-Lee Ltd'], 'ambiguous-target'],
   ['[typed value] Ltd', ['Ana Costa Inc', 'Ana Costa Ltd'], 1],
+  ['Call [typed value]', ['Edit Ana Costa-Lee', 'Call Ana Costa-Lee'], 1],
   [
     'Show all the open bills and notes of [typed value]',
     ['Ana Costa', 'Show the open bills and notes of Bob'],

@@ -21,9 +21,9 @@ const foldName = (name: string): string =>
     .replace(/[^\p{L}\p{N}]+/gu, ' ')
     .trim();
 
+const wordsOf = (name: string) => new Set(foldName(name).match(/\S+/g));
 /** The share of their words that both have. */
 const nameSimilarity = (a: string, b: string): number => {
-  const wordsOf = (name: string) => new Set(foldName(name).match(/\S+/g));
   const [left, right] = [wordsOf(a), wordsOf(b)];
   return left.size && right.size ? left.intersection(right).size / left.union(right).size : 0;
 };
@@ -64,9 +64,9 @@ const exactTest = ({ name }: Pick<TeachTarget, 'name'>, bound: readonly string[]
 export const isNamed = (taught: string, name: string, bound: readonly string[]): boolean =>
   exactTest({ name: taught }, bound)({ name });
 
-/** Whether a control names something that this run is about. A page is full of small numbers, which say nothing. */
+/** Whether a control names something that this run is about. So many begin with "S" or "12" that it says nothing. */
 const isAboutRun = ({ name }: WebElement, bound: readonly string[]): boolean =>
-  bound.map(foldName).some((value) => !/^\d{0,2}$/.test(value) && ` ${foldName(name)}`.includes(` ${value}`));
+  bound.map(foldName).some((value) => value.length > 2 && ` ${foldName(name)}`.includes(` ${value}`));
 
 /** Where the person's value stood, another control of the page can fit as well. */
 export const isMasked = ({ name }: TeachTarget): boolean => name.includes(TYPED_VALUE_MARK);
@@ -125,7 +125,11 @@ const resolveTolerant: typeof mostSimilar = (target, ofRole, page, bound) => {
   if (typeof found === 'string' || !isMasked(target) || exactTest(target, bound)(found)) return found;
   const sameAs = ({ index }: WebElement) => page.places[index]!.same;
   // Taught with "Baker GmbH", a skill would take "Miller-Schulze GmbH" for "Miller", though "Miller Ltd" is there.
-  const isDoubtful = ofRole.some((other) => sameAs(other) !== sameAs(found) && isAboutRun(other, bound));
+  // What else can be done with the one that was found bears its whole name.
+  const own = wordsOf(found.name).difference(wordsOf(target.name.replaceAll(TYPED_VALUE_MARK, ' ')));
+  const isDoubtful = ofRole.some(
+    (other) => sameAs(other) !== sameAs(found) && isAboutRun(other, bound) && !own.isSubsetOf(wordsOf(other.name)),
+  );
   return isDoubtful ? 'ambiguous-target' : found;
 };
 
