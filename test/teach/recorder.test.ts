@@ -124,6 +124,26 @@ describe.skipIf(lacks('certificates'))('recording in a real browser', () => {
     expect(new Set(around).size).toBe(3);
   });
 
+  test('a suggestion that takes the place of what was typed stands for that value', async () => {
+    const { log, click, type, steps } = await record(`<style>li { cursor: pointer }</style>
+      <input id="city" aria-label="City"><ul id="a"><li onclick="city.value = innerText">Antwerp</ul>
+      <input id="who" aria-label="Who"><ul id="b"><li role="option" onclick="who.value = ''">Baker GmbH</ul>
+      <input id="plan" aria-label="Plan"><ul id="c"><li>Annual</ul>`);
+    for (const [field, text, found] of [
+      ['city', 'Ant', 'a'],
+      ['who', 'Baker', 'b'],
+      ['plan', 'Ann', 'c'],
+    ] as const) {
+      await click(`#${field}`);
+      await type(text);
+      await click(`#${found} li`);
+    }
+    const picked = 'click [typed value]';
+    const [city, who, plan] = ['City', 'Who', 'Plan'].map((name) => `type ${name} param`);
+    expect(await steps()).toEqual([city, picked, who, picked, plan, 'click Annual sends']);
+    expect(log.steps().map(({ picks = false }) => picks)).toEqual([false, false, true, false, true, false, false]);
+  });
+
   test('Enter sends in a chat, and begins a line elsewhere', async () => {
     const { view, click, type, steps } = await record(`<textarea id="chat" aria-label="Chat"></textarea>
       <textarea id="letter" aria-label="Letter"></textarea><script>chat.oninput = () => {

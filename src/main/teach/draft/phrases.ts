@@ -80,7 +80,7 @@ const stepPhrase = (step: TeachStep): string => {
     case 'navigate':
       return `Open ${step.url ?? step.page}`;
     case 'click':
-      return clickPhrase(step.target);
+      return step.picks ? 'Click the suggestion for what was typed' : clickPhrase(step.target);
     case 'submit':
       return `Submit the form of ${phrase}`;
     case 'type':

@@ -69,6 +69,7 @@ export const RawPageEvent = z.discriminatedUnion('t', [
     inTable: flag, // one of many cells
     echo,
   }),
+  z.object({ t: z.literal('picked') }), // the last click took a suggestion for what was typed before it
   z.object({
     t: z.literal('select'),
     target: anyTarget,

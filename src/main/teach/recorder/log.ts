@@ -5,7 +5,7 @@ import { isSameWebOrigin, isWebUrl, MAX_WEB_URL } from '@halvek/shared/domain/we
 import { MAX_WEB_SCROLL } from '@halvek/shared/domain/web/page';
 import type { RequestChannel } from '../../../runtime/watch.ts';
 import { urlWithoutQuery } from '../../actionSafety/urlWithoutQuery.ts';
-import { echoKit } from '../page/echoKit.ts';
+import { echoKit, TYPED_VALUE_MARK } from '../page/echoKit.ts';
 import { teachText } from '../text.ts';
 import type { PersonInputKind, RawPageEvent, RawTeachTarget, StampedPageEvent } from './events.ts';
 import { isSameTeachSite, pagePattern, pathSegments, withoutSecrets } from './pages.ts';
@@ -90,6 +90,7 @@ export class TeachLog {
     if (event.t === 'scroll') this.#scrolled(where, Math.round(event.dy));
     else if (event.t === 'type') this.#typed(where, event);
     else if (event.t === 'select') this.#selected(where, event);
+    else if (event.t === 'picked') this.#picked();
     else if (event.t === 'frame') this.#usedFrame(where, event);
     else if (event.t === 'frameName' || event.t === 'frameGone') this.#toldOfFrame(event);
     else this.#acted(where, event);
@@ -159,6 +160,14 @@ export class TeachLog {
     if (last?.kind === 'select' && last.page === where.page && sameTarget(last.target, target)) return; // changed again
     const value = target && this.#valueOf(target, where, target.credential, byHand);
     if (this.#add({ ...where, kind: 'select', target, value, confirm: raw?.inDialog ?? false })) this.#typedYet = true;
+  }
+
+  #picked(): void {
+    const [typed, click] = this.#list.slice(-2);
+    if (typed?.value?.kind !== 'param' || click?.kind !== 'click' || !click.target) return;
+    Object.assign(click, { picks: true, sends: false });
+    this.#sends.settleAct(click, 'none'); // many a page saves it at once
+    click.target.name = TYPED_VALUE_MARK; // "Ant" has found "Antwerp"
   }
 
   /** Told as it happens, though a text that was typed before it may still be on its way. */

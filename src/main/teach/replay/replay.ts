@@ -18,7 +18,7 @@ import type { ActionAsk } from '../../web/targets.ts';
 import { teachStrongTerm } from '../recorder/terms.ts';
 import { teachText } from '../text.ts';
 import { confirmationAt, destructiveAt, isAllowed, submits, toggleAt } from './checks.ts';
-import { isMasked, isNamed, type Miss, resolveTeachTarget } from './resolve.ts';
+import { isMasked, isNamed, type Miss, resolveSuggestion, resolveTeachTarget, type Search } from './resolve.ts';
 import { HandBack, resultOf, type TeachRunResult } from './result.ts';
 import { isSecretStep, loginBlocks } from './signIn.ts';
 
@@ -116,6 +116,8 @@ export class Replay {
   /** The position of the first step whose text is still to be sent, and the document that holds it. */
   #unsent: { at: number; url: string; document: number } | null = null;
 
+  #search: Search = { text: '', before: new Set() };
+
   constructor(port: TeachWebPort, request: TeachRunRequest) {
     this.#port = port;
     this.#request = request;
@@ -207,6 +209,7 @@ export class Replay {
     if (toggle === 'set') return;
     if (confirmationAt(step, element, this.#page!.scan)) throw new HandBack('confirmation');
     if (toggle === 'unknown') throw new HandBack('toggle-state', { message: TOGGLE_UNKNOWN });
+    if (element.role === 'select') this.#search = this.#searchFor('');
     await this.#act({ action, ...this.#listed(element) }, (pressed) => this.#vet(step, element, pressed));
     if (isTeachSendStep(step) || step.navigates) this.#unsent = null;
   }
@@ -223,10 +226,19 @@ export class Replay {
       added: { replace: false, joint },
     }[edit];
     const { finalUrl: url, scan } = this.#page!;
+    this.#search = this.#searchFor(text);
     await this.#act({ action: 'type', ...this.#listed(element), text: text + (step.takenAt ?? ''), ...how });
     if (this.#unsent?.document !== scan.document) this.#unsent = { at: this.#at, url, document: scan.document };
     this.#bound.push(text);
     if (text && step.takenAt !== undefined) await this.#requireTaken(step);
+  }
+
+  #searchFor(text: string): Search {
+    const last = this.#request.file.steps[this.#at - 1];
+    // The list is open since then.
+    const isOpen = last?.picks || (last?.kind === 'click' && last.target?.role === 'select');
+    const before = isOpen ? this.#search.before : new Set(this.#page!.scan.elements.map(({ name }) => name));
+    return { text, before };
   }
 
   /** Many a page saves each field when it is left, and no step does that with the last one. */
@@ -349,6 +361,8 @@ export class Replay {
   }
 
   #resolve(step: TeachStep): WebElement | Miss {
+    // What it sends goes to the one whose whole name was given.
+    if (step.picks && !isTeachSendStep(step)) return resolveSuggestion(step.target!, this.#page!.scan, this.#search);
     const how = { allowedSend: isAllowed(step), byOrder: goesByOrder(step), bound: this.#bound };
     return resolveTeachTarget(step.target!, this.#page!.scan, how);
   }

@@ -2,15 +2,17 @@ import { TeachTarget } from '@halvek/shared/domain/teach/step';
 import { WebElement } from '@halvek/shared/domain/web/page';
 import { expect, test } from 'vitest';
 import type { Place } from '../../web/page/contract.ts';
-import { resolveTeachTarget } from './resolve.ts';
+import { resolveSuggestion, resolveTeachTarget } from './resolve.ts';
 
 type Named = string | Partial<WebElement & TeachTarget & Place>;
 const fieldsOf = (named: Named) => ({ role: 'button', ...(typeof named === 'string' ? { name: named } : named) });
 
+const pageOf = (controls: Named[]) => ({
+  elements: controls.map((control, index) => WebElement.parse({ index, ...fieldsOf(control) })),
+  places: controls.map((control, index) => ({ same: index, around: '', ...fieldsOf(control) })),
+});
 const resolve = (allowedSend: boolean, target: Named, controls: Named[], byOrder = false) => {
-  const elements = controls.map((control, index) => WebElement.parse({ index, ...fieldsOf(control) }));
-  const places = controls.map((control, index) => ({ same: index, around: '', ...fieldsOf(control) }));
-  const page = { elements, places };
+  const page = pageOf(controls);
   const how = { allowedSend, byOrder, bound: ['Ana Costa', 'Op'] };
   const found = resolveTeachTarget(TeachTarget.parse(fieldsOf(target)), page, how);
   return typeof found === 'string' ? found : found.index;
@@ -93,6 +95,22 @@ test.each<[Named, Named[], number | string]>([
   [{ exactTwins: 1 }, ['', ''], 'target-changed'],
 ])('the allowed send %j among %j is %s', (target, controls, found) => {
   expect(resolve(true, target, controls)).toBe(found);
+});
+
+test.each<[string, Named[], number | string]>([
+  ['Miller Ltd', ['Home', 'Miller Ltd', 'Miller Ltd & Sons'], 1],
+  ['Miller', ['Miller Ltd', 'Miller-Schulze GmbH'], 'ambiguous-target'],
+  ['Miller', ['Create "Miller"'], 'ambiguous-target'],
+  ['Miller', ['Miller Ltd', 'Millerson Inc'], 0],
+  ['Mil', ['Miller Ltd', 'Ana Milton'], 0],
+  ['Mil', ['Miller Ltd', 'Milton Inc'], 'ambiguous-target'],
+  ['Home', ['Home', 'Home Stores'], 1],
+  ['Home', ['Home', 'Fischer'], 0],
+  ['Hom', ['Home', 'Fischer'], 'target-not-found'], // that was there before
+])('of what is suggested for %j, %j, the skill picks %s', (text, controls, picked) => {
+  const target = TeachTarget.parse(fieldsOf('[typed value]'));
+  const found = resolveSuggestion(target, pageOf(controls), { text, before: new Set(['Home']) });
+  expect(typeof found === 'string' ? found : found.index).toBe(picked);
 });
 
 test('of fields that nothing tells apart, the one at the same place is meant while there are as many', () => {

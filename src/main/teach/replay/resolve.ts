@@ -154,6 +154,38 @@ const inOrder = (
   return meant && places[meant.index]!.around === '?' ? meant : 'ambiguous-target';
 };
 
+/** What was typed to find something, and the names that the page showed before it suggested anything. */
+export interface Search {
+  text: string;
+  before: ReadonlySet<string>;
+}
+
+/**
+ * The suggestion of that very name, or else the only one with that word: "Miller" may be each of several. Only one that
+ * begins with what was typed: others may create something of that name, or search for more.
+ */
+export const resolveSuggestion = (
+  { role }: TeachTarget,
+  { elements, places }: ReplayPage,
+  { text, before }: Search,
+): Resolution => {
+  const value = foldName(text);
+  const named = elements
+    .filter((element) => element.role === role)
+    .map((element) => ({ element, name: foldName(element.name), isNew: !before.has(element.name) }));
+  const isExact = ({ name }: (typeof named)[number]) => name === value;
+  const suggested = named.filter(({ isNew }) => isNew);
+  const [fitting = []] = [
+    suggested.filter(isExact),
+    suggested.filter(({ name }) => ` ${name} `.includes(` ${value} `)),
+    suggested.filter(({ name }) => name.startsWith(value)),
+    named.filter(isExact), // many a list is there all the time
+  ].filter((some) => value && some.length > 0);
+  const [found, ...others] = new Map(fitting.map((one) => [places[one.element.index]!.same, one])).values();
+  if (!found) return 'target-not-found';
+  return others.length === 0 && found.name.startsWith(value) ? found.element : 'ambiguous-target';
+};
+
 /** `bound`: the values that this run was given or has typed. `byOrder`: nothing else tells the control from its namesakes. */
 export const resolveTeachTarget = (
   target: TeachTarget,

@@ -90,6 +90,7 @@ export const TeachStep = z.object({
   joint: text(20).optional(), // stands between the old text and the added one: a line break, the mark of a list
   takenAt: text(1).optional(), // the page took the text out of the field, at this sign if there was one: it became a label
   presses: text(BOT_TEACH_TARGET_TEXT_MAX).optional(), // the button that Enter pressed
+  picks: z.boolean().optional(), // a suggestion for what the step before has typed, which then stood for it
   frame: TeachFrame.optional(),
 });
 export type TeachStep = z.infer<typeof TeachStep>;
