@@ -67,6 +67,8 @@ test.each([
   ['other', [aRow('Film 1.5', 9)], [aRow('Film 1.6', 9)], { isStale: true }],
   ['other', ['Go', 'Disc, 9 MB 3 of 5'], ['Go', 'Disc, 9 MB 4 of 5'], { isStale: true }],
   ['button', ['Pay 12.50'], ['Pay 99.00'], { isStale: true }],
+  ['link', ['Pay 12.50'], ['Pay 99.00'], { isStale: true }],
+  ['link', ['Comprar por R$ 12,50'], ['Comprar por R$ 99,00'], { isStale: true }],
   ['button', ['Buy', 'Copper 101.23 -0.4 %'], ['Buy', 'Copper 98.70 +0.2 %'], { isStale: false }],
   ['link', ['Copper 1,101.23'], ['Copper 998.70'], { isStale: false }],
   ['link', ['Bill of 29.12.2026'], ['Bill of 30.12.2026'], { isStale: true }],

@@ -128,9 +128,15 @@ export const PASSING = new RegExp(`(?:${AMOUNT})(?: (?:${AMONG_AMOUNTS}))*`, 'gu
 /** A name that is cut ends with a digest of the whole, which leaves them out, too. */
 const steady = (text: string) => /…#\w+$/.exec(text)?.[0] ?? text.replace(PASSING, '');
 
+/** So begins what costs what it says, also where it is a link. */
+const PAYING =
+  '(?:[Pp]ay|[Bb]uy|[Bb]ook|[Oo]rder|[Pp]urchase|[Cc]heck ?out|[Dd]onate|[Bb]id|[Pp]ag(?:ue|ar)|[Cc]ompr[ae]r?|[Rr]eserv[ae]r?|[Dd]oar)';
+const PRICE = String.raw`(?<![\d.,])(?:\d{1,3}(?:[.,]\d{3}){1,5}|\d{1,15})[.,]\d{2,15}(?![.,]?\d)`;
 /** Prices change by themselves as well, some many times a second, and the sign of their last change with them. */
-export const PRICES =
-  /(?<![\d.,])(?:\d{1,3}(?:[.,]\d{3}){1,5}|\d{1,15})[.,]\d{2,15}(?![.,]?\d)|[-+\u2212\u25b2\u25bc\u2191\u2193]/gu;
+export const PRICES = new RegExp(
+  String.raw`(?<!^\P{L}{0,3}${PAYING}\b.{0,60})${PRICE}|[-+\u2212\u25b2\u25bc\u2191\u2193]`,
+  'gu',
+);
 const unpriced = (text: string) => steady(text).replace(PRICES, '');
 
 const uncounted = (text: string) => text.replace(/\d+/g, '');
