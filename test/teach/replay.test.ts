@@ -62,6 +62,23 @@ describe.skipIf(lacks('certificates'))('repeating in a real browser', () => {
     expect(await it.inPage('document.title')).toBe('rita');
   });
 
+  test('a text that the page drops as its field is left, at the end of the task, is not told as typed', async () => {
+    const url = `${browser.site.origin}/city`;
+    const file = skillFile([{ kind: 'navigate', url }, typing('City', 'city')], {
+      accountId: it.accountId,
+      params: [{ name: 'city' }],
+    });
+    for (const [onLeft, result] of [
+      ['document.title = value', { status: 'done' }],
+      ['value = ``', { reason: 'refused', atStep: 2 }],
+    ] as const) {
+      browser.site.pages['/city'] = `<input aria-label="City" onblur="${onLeft}">`;
+      const ctx = { botId: 'ada', ...it.turn };
+      const run = { file, params: { city: 'Gen' }, ctx, signal: new AbortController().signal };
+      expect(await new TeachExecutor(it.web.tools).run(run)).toMatchObject(result);
+    }
+  });
+
   test('a cookie notice in a frame stops a run only while the page shows it', async () => {
     const url = `${browser.site.origin}/notice`;
     const close: StepFields = { kind: 'select', frame: { name: 'Cookies', isGone: true } };

@@ -84,6 +84,8 @@ const RELOADED = 'The page was loaded anew meanwhile, and what the skill had typ
 const USED_BY_PERSON =
   'The person has clicked or pressed Enter in this window meanwhile, so it may show something else by now, such as another chat. Go back to what these steps are about first, or ask them.';
 const NOT_TAKEN = 'The text stands in its field, but the page has not taken it from there as it did while teaching.';
+const EMPTIED =
+  'The page has emptied this field as it was left. If it suggests something for such a text, that has to be picked; if not, look whether it has taken the text already.';
 const TOGGLE_UNKNOWN = 'o estado desta caixa não pôde ser lido: um clique às cegas poderia desfazê-la';
 
 const codeOf = (error: unknown): string => (error instanceof DomainError ? error.code : CODES.UNAVAILABLE);
@@ -244,16 +246,25 @@ export class Replay {
   /** Many a page saves each field when it is left, and no step does that with the last one. */
   async #leaveField(): Promise<void> {
     const { focusedIndex, elements } = this.#page!.scan;
-    if (this.#unsent && elements[focusedIndex ?? -1]?.role === 'textbox')
-      await this.#call(() => this.#port.leaveField(this.#caller, this.#request.file.accountId));
+    if (!this.#unsent || elements[focusedIndex ?? -1]?.role !== 'textbox') return;
+    const last = this.#request.file.steps[this.#at]!;
+    const isThere = last.kind === 'type' && this.#holdsText(last);
+    await this.#call(() => this.#port.leaveField(this.#caller, this.#request.file.accountId));
+    if (!isThere) return;
+    await this.#read();
+    if (this.#holdsText(last) === false) throw new HandBack('refused', { message: EMPTIED });
+  }
+
+  /** null where its field is gone. */
+  #holdsText(step: TeachStep): boolean | null {
+    const box = this.#resolve(step);
+    if (typeof box === 'string') return null;
+    return this.#page!.scan.fields.some(({ index, isEmpty }) => index === box.index && !isEmpty);
   }
 
   /** Such a text counts for nothing before the page has taken it out of its field. */
   async #requireTaken(step: TeachStep): Promise<void> {
-    for await (const { scan } of this.#looks()) {
-      const box = this.#resolve(step);
-      if (typeof box === 'string' || !scan.fields.some(({ index, isEmpty }) => index === box.index && !isEmpty)) return;
-    }
+    for await (const _ of this.#looks()) if (!this.#holdsText(step)) return;
     throw new HandBack('refused', { message: NOT_TAKEN });
   }
 
