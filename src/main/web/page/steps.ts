@@ -46,14 +46,16 @@ export const steps = (page: Prelude): Steps => {
     return { own, row: words, beside: beside.map(wordsIn) };
   };
   type About = ReturnType<typeof aboutOf>;
+  const costOf = (text: string) => /\d[.,]\d\d\S*/.exec(page.withoutPrices(text))?.[0];
   const unnumbered = (text: string) => page.withoutPrices(text).replace(/\d+/g, '');
   /**
    * Prices tick, in a row that its words tell from those beside it. So do other numbers, while the words of these rows stay:
-   * else it may be another invoice. What a button itself says stays as it was: "Pay 12.50" must not pay more.
+   * else it may be another invoice. What a button itself says stays as it was: "Pay 12.50" must not pay more, nor a link
+   * that is named so.
    */
   const isSameRecord = (element: Element, was: About, is: About): boolean => {
     if (was.own === is.own && was.row === is.row) return true;
-    if (was.own !== is.own && page.roleOf(element) === 'button') return false;
+    if (was.own !== is.own && (page.roleOf(element) === 'button' || costOf(was.own) !== costOf(is.own))) return false;
     const isTold = (kindOf: (text: string) => string) =>
       kindOf(was.row) === kindOf(is.row) &&
       [...was.beside, ...is.beside].every((other) => kindOf(other) !== kindOf(is.row));
