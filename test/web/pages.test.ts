@@ -425,6 +425,31 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
     expect((await act(refused, 'Code', 'type', { text: 'let a = 1' })).message).toContain('shows nothing of it');
   });
 
+  test('lines are paragraphs where Enter begins a new one, and stay plain where no element may be', async () => {
+    const list = await it.list(
+      '/paragraphs',
+      `<div id="letter" contenteditable aria-label="Letter"><p><br></p></div>
+      <div id="note" contenteditable="plaintext-only" aria-label="Note"></div>
+      <script>
+        letter.onpaste = (event) => {
+          event.preventDefault();
+          const [html, text] = ['html', 'plain'].map((type) => event.clipboardData.getData('text/' + type));
+          letter.innerHTML = html || text.replaceAll('\\n', '<br>');
+        };
+      </script>`,
+    );
+    await act(list, 'Letter', 'type', { text: 'Dear <Ann>,\n\nBob' });
+    await act(list, 'Note', 'type', { text: 'a\nb' });
+    expect(await it.inPage('[letter.innerHTML, note.textContent]')).toEqual([
+      'Dear &lt;Ann&gt;,<p style=""><br></p><p style="">Bob</p>',
+      'a\nb',
+    ]);
+    await act(list, 'Letter', 'type', { text: '- a\n- b', replace: true });
+    expect(await it.inPage('letter.innerHTML')).toBe('- a<br>- b'); // it may make a list of that
+    expect(await act(list, 'Letter', 'type', { text: '', replace: true })).toMatchObject({ ok: true });
+    expect(await it.inPage('letter.innerText.trim()')).toBe('');
+  });
+
   test('what closes, empties or moves once a field is left does so to nothing that was meant', async () => {
     const list = await it.list(
       '/leaves',

@@ -23,10 +23,34 @@ export const paste = async (focused: () => Element | null, text: string, until: 
   const timesShown = () => close(box.parentElement?.parentElement?.textContent ?? '').split(lastWords).length;
   const held = () => (box instanceof HTMLTextAreaElement ? `${timesShown()} ${box.value}` : box.innerHTML);
   const before = held();
-  const clipboardData = new DataTransfer();
-  clipboardData.setData('text/plain', text);
-  const event = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true, composed: true });
-  if (box.dispatchEvent(event)) return document.execCommand('insertText', false, text);
+  const lines = text.split(/\r?\n/);
+  /** Whether the page's own editor takes it. */
+  const offer = (html = ''): boolean => {
+    const clipboardData = new DataTransfer();
+    clipboardData.setData('text/plain', text);
+    if (html) clipboardData.setData('text/html', html);
+    const event = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true, composed: true });
+    return !box.dispatchEvent(event);
+  };
+  // Of lines, many editors make a single paragraph, although Enter begins a new one there. They make lists of Markdown, but
+  // not if they are given HTML. Of these two, one would ask what to do with that, and the other begin with an empty line.
+  const MARKDOWN = /^\s*([-*+>]|#+|\d+[.)]) |\*\*|`|\]\(/m;
+  const isOfParagraphs = box.matches(':not(.jodit-wysiwyg,.sun-editor-editable):has(> p)') && !MARKDOWN.test(text);
+  const paragraph = document.createElement('p');
+  const toHtml = (line: string, at: number) => {
+    paragraph.textContent = line.replace(/^ | (?= )/g, '\u00A0');
+    // The first goes on where the cursor is. Without an attribute, some editors see only plain text in the others.
+    return at === 0 ? paragraph.innerHTML : `<p style="">${paragraph.innerHTML || '<br>'}</p>`;
+  };
+  const isTaken = lines.length > 1 && isOfParagraphs && offer(lines.map(toHtml).join(''));
+  if (!isTaken && !offer()) {
+    // Where no element may be, the browser would put each line into one.
+    const isPlain = (box as HTMLElement).contentEditable === 'plaintext-only';
+    return (isPlain ? lines : [text]).every((line, at) => {
+      const isOnItsLine = at === 0 || document.execCommand('insertLineBreak');
+      return isOnItsLine && (!line || document.execCommand('insertText', false, line));
+    });
+  }
   // The page's own editor puts it in, some a little later, and some into new boxes in place of this one or behind it.
   const isUnheard = () => box.isConnected && box === focused() && held() === before;
   for (const end = Date.now() + PATIENCE_MS; isUnheard();) {
