@@ -434,7 +434,7 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
         letter.onpaste = (event) => {
           event.preventDefault();
           const [html, text] = ['html', 'plain'].map((type) => event.clipboardData.getData('text/' + type));
-          letter.innerHTML = html || text.replaceAll('\\n', '<br>');
+          if (text) letter.innerHTML = html || text.replaceAll('\\n', '<br>');
         };
       </script>`,
     );

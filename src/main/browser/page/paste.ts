@@ -17,6 +17,7 @@ export const paste = async (focused: () => Element | null, text: string, until: 
   const box = focused();
   const isLate = Date.now() > until; // the page was frozen
   if (!box || box instanceof HTMLInputElement || isLate) return false;
+  if (!text) return true; // what it replaces is selected, and goes by a key
   // A code editor draws its text beside a hidden box, which it empties at once. What else changes there is no answer.
   const close = (words: string) => words.replace(/[\s\u200B]+/g, '');
   const lastWords = close(text.trimEnd().replace(/^.*[\r\n]/s, '')).slice(-20);
