@@ -256,8 +256,11 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
       `[frame: not shown] "Message" → ${site.origin}/mail`,
       '#1 button "Next"',
       '[frame: not shown] "Advert"',
-      '[frame: a text editor] "Answer"',
+      '#2 textbox "Answer" [text hidden]',
     ]);
+    await act(list, 'Answer', 'type', { text: '\nsoon\nAda' });
+    const after = await act(list, 'Answer', 'type', { text: 'See you', replace: true });
+    expect(controlsOf(after).at(-1)).toBe('#2 textbox "Answer" holds "See you"');
     const note = await it.list('/note', '<iframe title="Note" srcdoc="<textarea></textarea>"></iframe>');
     expect(note.page).toContain('[frame: a text editor] "Note"');
     const WITHHELD = '[a box the user types into — contents withheld by Halvek Evu]';

@@ -1,8 +1,9 @@
-/** What keys go to, also inside of a page's own elements. */
+/** What keys go to, also inside of a page's own elements, or of a frame that is a text editor. */
 export const focused = (): Element | null => {
   let element = document.activeElement;
   while (element?.shadowRoot?.activeElement) element = element.shadowRoot.activeElement;
-  return element;
+  const inner = (element as HTMLIFrameElement | null)?.contentDocument?.activeElement;
+  return (inner as HTMLElement | undefined)?.isContentEditable ? inner! : element;
 };
 
 /**

@@ -1,6 +1,7 @@
 import type { BoxInFocus } from './contract.ts';
 
 export const linesOf = (box: Element | null): BoxInFocus => {
+  const { HTMLElement, HTMLInputElement, HTMLTextAreaElement } = box?.ownerDocument.defaultView ?? window; // a frame's own
   if (box instanceof HTMLInputElement) return 'line';
   if (box instanceof HTMLTextAreaElement || document.designMode === 'on') return 'lines';
   if (!(box instanceof HTMLElement)) return 'unknown';
@@ -47,9 +48,10 @@ export const paste = async (focused: () => Element | null, text: string, until: 
   if (!isTaken && !offer()) {
     // Where no element may be, the browser would put each line into one.
     const isPlain = (box as HTMLElement).contentEditable === 'plaintext-only';
+    const inner = box.ownerDocument;
     return (isPlain ? lines : [text]).every((line, at) => {
-      const isOnItsLine = at === 0 || document.execCommand('insertLineBreak');
-      return isOnItsLine && (!line || document.execCommand('insertText', false, line));
+      const isOnItsLine = at === 0 || inner.execCommand('insertLineBreak');
+      return isOnItsLine && (!line || inner.execCommand('insertText', false, line));
     });
   }
   // The page's own editor puts it in, some a little later, and some into new boxes in place of this one or behind it.

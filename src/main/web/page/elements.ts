@@ -96,7 +96,15 @@ export const elements = (config: PreludeConfig, flatten: (text: string) => strin
   const isEditingHost = (element: Element) => !isFormControl(element) && mayHoldTypedText(element);
   const nativeTextEntry = (element: Element) =>
     tag(element) === 'textarea' || NATIVE_TEXT_TYPES.includes(inputType(element) ?? '');
-  const isTextEntry = (element: Element) => nativeTextEntry(element) || isEditingHost(element);
+  /** What is typed into, and who knows whose text that is, where a frame is nothing but a text editor. */
+  const editorIn = (frame: Element): { body: HTMLElement; hands: Hands } | undefined => {
+    const inner = isFrame(frame) ? documentIn(frame) : null;
+    const body = inner && get(inner, 'body');
+    const hands: Hands | undefined = body && mayHoldTypedText(body) && Reflect.get(windowIn(frame)!, 'evuHands');
+    return body && hands ? { body, hands } : undefined;
+  };
+  const isTextEntry = (element: Element) =>
+    nativeTextEntry(element) || isEditingHost(element) || editorIn(element) !== undefined;
   const isTypeable = (element: Element) => /^(textarea|select)$/.test(tag(element)) || mayHoldTypedText(element);
 
   /** An option or a day that only says whether it is chosen, or what it is called: many a list draws them so. */
@@ -354,6 +362,7 @@ export const elements = (config: PreludeConfig, flatten: (text: string) => strin
     isEditable,
     isFormControl,
     isEditingHost,
+    editorIn,
     isTextEntry,
     INTERACTIVE,
     OWN,

@@ -37,8 +37,9 @@ export const scan = (
   const fieldOf = (element: Element, index: number) => {
     if (!page.isTextEntry(element) || page.credentialOf(element)) return [];
     const isBox = page.isFormControl(element);
-    const text = (isBox ? get(element as HTMLInputElement, 'value') : get(element as HTMLElement, 'innerText')).trim();
-    const by = hands.botOf(element) ?? null;
+    const { body, hands: its } = page.editorIn(element) ?? { body: element as HTMLElement, hands };
+    const text = (isBox ? get(element as HTMLInputElement, 'value') : get(body, 'innerText')).trim();
+    const by = its.botOf(body) ?? null;
     return [{ index, isEmpty: !text, by, text: by === null ? '' : text }];
   };
   const shortened = (text: string) => (text.length > MAX_FIXED ? `${text.slice(0, MAX_FIXED).toWellFormed()}…` : text);
@@ -58,7 +59,7 @@ export const scan = (
   /** What a person sees in a frame stands in no list. */
   const frameAt = (frame: Element) => {
     const { width, height } = page.boxOf(frame);
-    if (!page.isFrame(frame) || !page.visible(frame) || width * height < MIN_FRAME) return [];
+    if (!page.isFrame(frame) || !page.visible(frame) || width * height < MIN_FRAME || kept.includes(frame)) return [];
     const inner = page.documentIn(frame);
     const next = kept.findIndex((element) => frame.compareDocumentPosition(element) & Node.DOCUMENT_POSITION_FOLLOWING);
     return [

@@ -77,6 +77,26 @@ export const steps = (page: Prelude): Steps => {
   const isPlaced = ({ value, selectionEnd }: HTMLInputElement) =>
     String(getSelection()) !== '' || (selectionEnd !== null && /^[^\p{L}\p{N}]*_/u.test(value.slice(selectionEnd)));
 
+  const focusInFrame = (
+    frame: Element,
+    { body, hands: its }: NonNullable<ReturnType<Prelude['editorIn']>>,
+    replace: boolean,
+  ): StepAnswer<{ multiline: boolean; isDate: boolean }> => {
+    if (page.sceneryAmong([body]).has(body)) return refuse('not-text');
+    if (page.credentialOf(frame)) return refuse('password');
+    if (replace && its.isUnsent(body)) return refuse('persons-text');
+    hands.take();
+    its.take();
+    get(body, 'focus').call(body);
+    if (get(document, 'activeElement') !== frame) return refuse('not-focusable');
+    hands.aimAt(frame);
+    its.aimAt(body);
+    const selection = page.documentIn(frame)!.getSelection();
+    if (replace) selection?.selectAllChildren(body);
+    else selection?.modify('move', 'forward', 'documentboundary');
+    return { ok: true, multiline: true, isDate: false };
+  };
+
   return {
     prepare: (index) =>
       on<{ x: number; y: number }>(index, 'no-element', (element) => {
@@ -119,6 +139,8 @@ export const steps = (page: Prelude): Steps => {
         if (Date.now() > until) return refuse('refused');
         const isLocked = get(element as HTMLInputElement, 'readOnly') === true;
         if (isLocked || !page.isTextEntry(element) || page.roleOf(element) !== 'textbox') return refuse('not-text');
+        const editor = page.editorIn(element);
+        if (editor) return focusInFrame(element, editor, replace);
         const isHost = page.isEditingHost(element);
         if (isHost && page.sceneryAmong([element]).has(element)) return refuse('not-text');
         if (page.credentialOf(element)) return refuse('password');
@@ -142,7 +164,8 @@ export const steps = (page: Prelude): Steps => {
 
     meetText: (index, joint) =>
       on<{ missing: string }>(index, 'detached', (element) => {
-        const text = get(element as HTMLInputElement, 'value') ?? get(element, 'innerText');
+        const text =
+          get(element as HTMLInputElement, 'value') ?? get(page.editorIn(element)?.body ?? element, 'innerText');
         const isEmpty = !text.trim();
         if (joint === null) {
           // What a search was for is nobody's text.
@@ -156,7 +179,9 @@ export const steps = (page: Prelude): Steps => {
 
     own: (index, botId, replaces, text) =>
       on<object>(index, 'detached', (element) => {
-        hands.own(element, botId, replaces || page.inputType(element) === 'date' ? 'replaced' : 'kept', text);
+        const { body, hands: its } = page.editorIn(element) ?? { body: element, hands };
+        its.own(body, botId, replaces || page.inputType(element) === 'date' ? 'replaced' : 'kept', text);
+        if (body !== element) return { ok: true };
         // Many a field puts the cursor elsewhere soon after it has got the focus: the text would go in beside the old one.
         if (replaces && !page.isEditingHost(element) && hands.isAimed()) (element as HTMLInputElement).select();
         // What stands in an editor that opens beside another field, such as a search, is somebody's draft.

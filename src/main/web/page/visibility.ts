@@ -197,7 +197,9 @@ export const visibility = (before: Clickable) => {
   const candidateElements = function* (): Generator<Element> {
     const scenery = sceneryAmong(all(document, INTERACTIVE).filter(isEditingHost));
     const isControl = (element: Element) =>
-      matches(element, INTERACTIVE) && !(scenery.has(element) && isEditingHost(element));
+      matches(element, INTERACTIVE)
+        ? !(scenery.has(element) && isEditingHost(element))
+        : before.editorIn(element) !== undefined;
     const isPart = before.partSeeker();
     for (const element of before.elementsOf(document)) if (isPart(element) || isControl(element)) yield element;
   };
