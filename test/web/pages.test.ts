@@ -415,7 +415,7 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
     ]);
     const code = await it.list(
       '/code',
-      `<div><div><textarea aria-label="Code" onpaste="event.preventDefault();
+      `<div><div><textarea aria-label="Code" style="opacity: 0; width: 1px" onpaste="event.preventDefault();
         this.parentElement.nextSibling.innerText = event.clipboardData.getData('text/plain')"></textarea></div><pre></pre></div>`,
     );
     expect(await act(code, 'Code', 'type', { text: 'let a = 1' })).toMatchObject({ ok: true });

@@ -44,6 +44,12 @@ export const visibility = (before: Clickable) => {
     }
     return boxes;
   };
+  /** Many a code editor draws its text around a box that only takes the keys. */
+  const editorAround = (box: Element): Element | undefined => {
+    const around = tag(box) === 'textarea' ? parentOf(box) : null;
+    const isOnlyIts = around && !isPage(around) && all(around, INTERACTIVE).length === 1 && isShown(around);
+    return isOnlyIts && attr(box, 'aria-hidden') !== 'true' ? around : undefined;
+  };
   /** Where a control is clicked: on itself, or on its label or box where a page hides the one to draw its own. */
   const handleOf = (element: Element): Element | undefined => {
     if (isShown(element)) return element;
@@ -51,7 +57,7 @@ export const visibility = (before: Clickable) => {
     if (label || !isLaidOut(element) || !hasBox(element)) return label;
     if (tag(element) === 'select') return isSized(element) && !letsMouseThrough(element) ? element : undefined;
     const isDrawnAnew = isMarked(element) || (isCombobox(element) && !closest(parentOf(element)!, '[role=combobox]'));
-    return isDrawnAnew ? boxesAround(element).find(isShown) : undefined;
+    return isDrawnAnew ? boxesAround(element).find(isShown) : editorAround(element);
   };
   const visible = (element: Element) => handleOf(element) !== undefined;
   const showsFrame = (frame: Element): boolean =>
@@ -132,7 +138,8 @@ export const visibility = (before: Clickable) => {
   const facesOf = (field: Element): Element[] => {
     const isField = before.isTextEntry(field) || /^(select|checkbox|radio)$/.test(before.roleOf(field));
     const isBoxed = handleOf(field) !== field || isCombobox(field) || (isField && letsMouseThrough(field));
-    return [...labelsOf(field), ...(isBoxed ? boxesAround(field).slice(-1) : [])];
+    const box = isBoxed ? (boxesAround(field).at(-1) ?? editorAround(field)) : undefined;
+    return [...labelsOf(field), ...(box ? [box] : [])];
   };
   /** Whether a click there is one on this control. A link in its label is a control of its own. */
   const isHit = (element: Element, x: number, y: number): boolean => {
