@@ -15,11 +15,16 @@ const CURSOR_TRAVEL_MS = 300;
 /** So many keys are sent before anyone can stop the typing. */
 const TYPE_CHUNK = 32;
 /**
- * Many a field writes an amount, a date or a number its own way after each key, and moves the cursor up to 10 ms later. No such
- * text is longer than this.
+ * Many a field writes an amount, a date or a number its own way after each key, and moves the cursor up to 10 ms later, or with
+ * the next frame. No such text is longer than this.
  */
 const FORMATTED_MAX = 40;
 export const KEY_PAUSE_MS = 20;
+/** Settles as soon as it has, by its own clock. What is not drawn has no frames. */
+const untilFollowed = `(() => {
+  const passed = (ms) => new Promise((resolve) => setTimeout(resolve, ms));
+  return Promise.race([passed(${KEY_PAUSE_MS}), Promise.all([passed(10), new Promise(requestAnimationFrame)])]);
+})()`;
 
 const focused = () => pageFunction('focus', 'focused');
 
@@ -198,13 +203,18 @@ export class PaneInput {
     keys: string,
     earlier: number | undefined,
     leaving: () => void,
-    { typedBefore = 0, total = keys.length, pauseMs = 0 } = {},
+    { typedBefore = 0, total = keys.length, mayBeFormatted = false } = {},
   ): Promise<number> {
     let taken: number | undefined;
     if (earlier !== undefined) {
-      await this.#pane.page().typeKeys(keys, leaving);
-      const afterPause = `new Promise((passed) => setTimeout(passed, ${pauseMs})).then(() => evuHands.taken())`;
-      taken = await this.#pane.page().run(afterPause, HANDS_WORLD).catch(ignoreGone);
+      const page = this.#pane.page();
+      const look = mayBeFormatted ? `${untilFollowed}.then(() => evuHands.taken())` : 'evuHands.taken()';
+      let followed: Promise<number | undefined> | undefined;
+      await page.typeKeys(keys, leaving, () => {
+        followed = page.run(look, HANDS_WORLD).catch(ignoreGone);
+        followed.catch(() => {}); // awaited below
+      });
+      taken = await followed;
       if (taken === earlier + Array.from(keys).length) return taken;
     }
     const typed = earlier === undefined || taken === undefined ? undefined : typedBefore + taken - earlier;
@@ -251,12 +261,12 @@ export class PaneInput {
       await page.insertText(line, goesOn);
     } else {
       const keys = Array.from(line);
-      const [atOnce, pauseMs] = keys.length > FORMATTED_MAX ? [TYPE_CHUNK, 0] : [1, KEY_PAUSE_MS];
+      const mayBeFormatted = keys.length <= FORMATTED_MAX;
       let taken: number | undefined = await pane.askHands('taken()');
       while (keys.length > 0) {
         if (!goesOn()) return false;
-        const chunk = keys.splice(0, atOnce).join('');
-        const typing = this.#typeKeys(chunk, taken, goesOn, { typedBefore: typed, total: text.length, pauseMs });
+        const chunk = keys.splice(0, mayBeFormatted ? 1 : TYPE_CHUNK).join('');
+        const typing = this.#typeKeys(chunk, taken, goesOn, { typedBefore: typed, total: text.length, mayBeFormatted });
         taken = await typing.catch((error: unknown) => {
           const isPartial = typed > 0 && error instanceof PersonTypesBesideError;
           throw isPartial ? new TypingStoppedError(typed, 'The user is typing in this window, so ') : error;
