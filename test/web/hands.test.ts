@@ -306,7 +306,7 @@ describe.skipIf(lacks('certificates'))('a person and a bot in one page', () => {
     await it.list(
       '/ticket',
       `<form method="post" action="/other" oninput="window.changed = new FormData(this)"><input aria-label="Subject"><button>Create</button>
-        <iframe srcdoc="<body contenteditable style='height: 90vh'>" style="position: fixed; left: 0; top: 400px"></iframe></form>
+        <iframe title="Text" srcdoc="<body contenteditable style='height: 90vh'>" style="position: fixed; left: 0; top: 400px"></iframe></form>
       <input aria-label="Find"><a href="/other">Other</a>`,
     );
     await personTypes('[aria-label=Find]', 'old ones');
@@ -325,6 +325,7 @@ describe.skipIf(lacks('certificates'))('a person and a bot in one page', () => {
     await it.clickThere(100, 450);
     await it.typeThere('a description');
     expect(await it.inPage('frames[0].document.body.innerText')).toBe('a description');
+    expect((await type('Text', 'Mine', { replace: true })).message).toContain('NOT replaced');
     expect((await act('Create', 'press', { key: 'Backspace' })).message).toContain('the key was NOT pressed');
     expect(await act('Other', 'click')).toMatchObject(refusal);
     expect(await act('Create', 'click')).toMatchObject({ page: expect.stringContaining('[title] Other') });
