@@ -126,7 +126,7 @@ export class PageRequests {
     const isDocument = resourceType === 'Document';
     const sendsAgain = isDocument && mainFrame && this.#repeats && by !== 'redirect' && request.method !== 'GET';
     const objects = isDocument && mainFrame && questions.takeObjection();
-    if (isDocument && !allowNavigation({ url: request.url, mainFrame, by })) return refuse();
+    if (isDocument && !allowNavigation({ url: request.url, method: request.method, mainFrame, by })) return refuse();
     if (objects && !(await mayLeave())) return refuse();
     if (sendsAgain && !(await questions.mayGo('resend', fromView(request.url)))) return refuse();
     if (!isLocal(request.url)) return goOn();

@@ -36,6 +36,7 @@ export const watch = async (view: View, { world, script, onReport, onRequest }: 
     page.send('Page.addScriptToEvaluateOnNewDocument', {
       source: `if (window === top) (${script})((text) => ${BINDING}(text))`,
       worldName: world,
+      runImmediately: true, // a window that a page has opened can show something already
     }),
     page.send('Network.enable', { maxTotalBufferSize: 0, maxResourceBufferSize: 0, maxPostDataSize: 1 }),
   ]);

@@ -24,9 +24,11 @@ describe.skipIf(lacks('certificates'))('recording in a real browser', () => {
     const log = new TeachLog(site.origin);
     const reports: unknown[] = [];
     let view!: View;
+    const windows: View[] = [];
     const opened = (own: Window) => {
       const addView = own.addView.bind(own);
-      own.addView = async (options) => (view = await addView(options));
+      own.addView = async (options) =>
+        (view = await addView({ ...options, opened: (one) => windows.push(one) > 0 && options.opened!(one) }));
     };
     const recorder = windowTeachRecorder((options) => runtime.openWindow({ ...options, opened }), soon.timeout);
     const window = await recorder({
@@ -51,6 +53,7 @@ describe.skipIf(lacks('certificates'))('recording in a real browser', () => {
     const page = await view.debug();
     return {
       view,
+      windows,
       log,
       reports,
       loaded,
@@ -658,14 +661,49 @@ describe.skipIf(lacks('certificates'))('recording in a real browser', () => {
   });
 
   test('links stay in the window and on the web; a toggle that saves sends', async () => {
-    const { log, loaded, click, steps } =
+    const { windows, log, click, steps } =
       await record(`<p><input type="checkbox" aria-label="Alerts" onclick="fetch('/set', { method: 'POST' })">
       <p><a id="a" href="about:blank">Blank</a><p><a id="b" href="file:///etc/hostname">File</a><form><a id="c" href="/other" target="_blank">Other</a></form>`);
     await click('input');
     await vi.waitUntil(() => log.steps()[1]?.sends, soon);
     for (const link of ['#a', '#b', '#c']) await click(link);
-    await loaded('/other');
+    await vi.waitUntil(() => log.steps().at(-1)?.navigates, soon);
+    expect(windows.map(({ url }) => new URL(url).pathname)).toEqual(['/other']);
     expect(await steps()).toHaveLength(4);
     expect(log.steps().at(-1)).toMatchObject({ target: { name: 'Other' }, navigates: true });
+  });
+
+  test('what is sent into a new window arrives there once, with its data, and what is done there is recorded', async () => {
+    const { site } = browser;
+    site.pages['/order'] = '<title>Ordered</title><button onclick="window.close()">Done</button>';
+    const { view, windows, log, steps } = await record(`<form action="/order" method="post" target="_blank">
+      <input name="item" value="Chair"></form><a href="#" onclick="document.forms[0].submit()">Order</a>
+      <p><button onclick="print()">Invoice</button><p><button onclick="window.open('/order')">Look</button><script>
+      const print = () => open('').document.write('<button onclick="window.close()">Print</button>')</script>`);
+    const click = async (page: View, selector: string) => {
+      const place = `document.querySelector('${selector}')?.getBoundingClientRect().toJSON()`;
+      const { x, y } = await vi.waitUntil(() => page.run(place).catch(() => null), soon);
+      await page.capture();
+      await clickAsPerson(page, x + 5, y + 5);
+    };
+    for (const [count, opens] of ['a', 'p button', 'p + p button'].entries()) {
+      await click(view, opens);
+      await vi.waitUntil(() => windows[count], soon);
+      await click(windows[count]!, 'button');
+      await vi.waitUntil(() => windows[count]!.closed, soon);
+    }
+    const shown = ['Order', 'Done', 'Invoice', 'Print', 'Look', 'Done'];
+    expect(await steps()).toEqual(shown.map((name) => `click ${name} sends`));
+    expect(
+      log
+        .steps()
+        .slice(-2)
+        .map(({ page }) => new URL(page).pathname),
+    ).toEqual(['/task', '/order']);
+    const ordered = site.requests.filter(({ path }) => path === '/order');
+    expect(ordered.map(({ method, form }) => [method, form.get('item')])).toEqual([
+      ['POST', 'Chair'],
+      ['GET', null],
+    ]);
   });
 });

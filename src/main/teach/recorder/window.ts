@@ -1,9 +1,9 @@
 import { setTimeout as wait } from 'node:timers/promises';
-import { isWebUrl } from '@halvek/shared/domain/web/account';
 import type { Rect, View } from '../../../runtime/view.ts';
 import { type RequestChannel, watch } from '../../../runtime/watch.ts';
 import { type FramedPage, openAccountWindow, type OpenWindow } from '../../browser/accountWindow.ts';
 import { PageDownloads } from '../../browser/downloads.ts';
+import { PageWindows } from '../../browser/pageWindows.ts';
 import { profileOf } from '../../browser/profiles.ts';
 import { parseRecorderMessage, type PersonInputKind, type StampedPageEvent } from './events.ts';
 import { addDigestsScript, FLUSH_SCRIPT, TEACH_WORLD, teachRecordScript, usedFrameScript } from './script.ts';
@@ -38,9 +38,15 @@ const ignore = () => {};
 export const windowTeachRecorder =
   (openWindow: OpenWindow, patienceMs = LAST_WORD_MS): TeachRecorder =>
   async (options) => {
-    let view: View | undefined;
     let bounds: Rect | undefined;
     let closing: Promise<void> | undefined;
+    const windows = new PageWindows(
+      (view, isInView) => view.place(bounds!, isInView),
+      () => {
+        options.onNavigate(Date.now(), windows.current!.url, true);
+        show();
+      },
+    );
     const briefly = (work?: Promise<unknown>) =>
       Promise.race([work?.catch(ignore), wait(patienceMs, undefined, { ref: false })]);
     const hearLastWord = async (of: View) => {
@@ -49,27 +55,30 @@ export const windowTeachRecorder =
     };
     const close = () =>
       (closing ??= (async () => {
-        await briefly(view && hearLastWord(view));
-        await briefly(view?.profile.saveCookies());
+        await briefly(Promise.all(windows.pages.map(hearLastWord)));
+        await briefly(windows.current?.profile.saveCookies());
         await briefly(window.close());
       })());
+    const move = async (way: 'back' | 'forward' | 'reload') => {
+      if ((await windows.current?.[way]()) === false && way === 'back' && windows.canClose) await windows.close();
+    };
     const page: FramedPage = {
       get address() {
-        return view?.url ?? '';
+        return windows.current?.url ?? '';
       },
       get canGoBack() {
-        return view?.canGoBack ?? false;
+        return windows.canClose || (windows.current?.canGoBack ?? false);
       },
       get question() {
-        return view?.question ?? null;
+        return windows.asking?.question ?? null;
       },
       downloads: new PageDownloads(() => show()),
       place(at) {
         bounds = at;
-        view?.place(at, true).catch(ignore);
+        windows.current?.place(at, true).catch(ignore);
       },
-      move: async (way) => view?.[way](),
-      answer: async (...answer) => view?.answer(...answer),
+      move,
+      answer: async (...answer) => windows.asking?.answer(...answer),
       async mayClose() {
         await close();
         return false; // it has done so
@@ -77,40 +86,58 @@ export const windowTeachRecorder =
     };
     const { window, show } = await openAccountWindow(openWindow, page, () => options.title, true);
 
+    const listen = (view: View) => {
+      page.downloads.follow(view);
+      view.on('navigated', (url, sameDocument) => {
+        if (view !== windows.current) return;
+        options.onNavigate(Date.now(), url, !sameDocument);
+        show();
+      });
+      view.on('question', show).on('history', show);
+      view.on('steered', (way) => void move(way).catch(ignore));
+      view.on('crashed', () => void close());
+      return record(view, options);
+    };
     try {
-      view = await window.addView({
+      const view = await window.addView({
         profile: profileOf(options.accountId),
         webOnly: true,
         mayDownload: page.downloads.mayBegin,
+        // A new window has sent its first request before it can be watched.
+        allowNavigation({ url, method, mainFrame }) {
+          if (mainFrame) options.onRequest(Date.now(), method, url, 'http');
+          return true;
+        },
+        opened(view) {
+          windows.add(view);
+          listen(view).catch(ignore);
+          return true;
+        },
       });
-      page.downloads.follow(view);
-      await follow(view, options);
+      windows.current = view;
+      await listen(view);
       await view.place(bounds!, true);
       await view.focus();
+      window.once('closed', options.onClosed);
+      view.load(options.startUrl).catch(ignore);
     } catch (error) {
       await close();
       throw error;
     }
-    view.on('navigated', show).on('question', show).on('history', show);
-    view.on('steered', (way) => void view![way]().catch(ignore));
-    view.on('crashed', () => void close());
-    window.once('closed', options.onClosed);
-    view.load(options.startUrl).catch(ignore);
     return { close };
   };
 
-const follow = (view: View, { echo, onPage, onInput, onNavigate, onRequest }: TeachRecorderOptions) => {
-  view.on('newWindow', (url) => void (isWebUrl(url) && view.load(url).catch(ignore)));
-  view.on('navigated', (url, sameDocument) => {
-    onNavigate(Date.now(), url, !sameDocument);
-    if (!sameDocument) view.run(addDigestsScript(echo().digests), TEACH_WORLD).catch(ignore);
-  });
-  let uses = 0;
+/** Counts on from window to window, as the log does. */
+let uses = 0;
+
+const record = async (view: View, { echo, onPage, onInput, onRequest }: TeachRecorderOptions) => {
+  const mask = () => view.run(addDigestsScript(echo().digests), TEACH_WORLD).catch(ignore);
+  view.on('navigated', (_url, sameDocument) => void (sameDocument || mask()));
   view.on('usedFrame', (how, place, count) => {
     onPage({ at: Date.now(), url: view.url, event: { t: 'frame', how, place, use: ++uses } });
     view.run(usedFrameScript(place, count, uses), TEACH_WORLD).catch(ignore);
   });
-  return watch(view, {
+  await watch(view, {
     world: TEACH_WORLD,
     script: teachRecordScript(echo().key),
     onRequest: (...request) => onRequest(Date.now(), ...request),
@@ -120,4 +147,5 @@ const follow = (view: View, { echo, onPage, onInput, onNavigate, onRequest }: Te
       else if (event) onPage({ at: Date.now(), url: view.url, event });
     },
   });
+  await mask(); // a new window can show something already
 };
