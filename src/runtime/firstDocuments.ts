@@ -11,6 +11,9 @@ type Decide = (paused: Paused, by: Session) => unknown;
 const TRIES = 200;
 const PAUSE_MS = 10;
 
+/** The browser can ask for it by https instead, and never for the fragment. */
+const bare = (address: string) => address.replace(/^https?:|#.*/gs, '');
+
 /**
  * The browser loads some of the windows that pages open before anybody can take them. So their first documents are held back
  * here, until the rules of the page that has opened them can decide.
@@ -39,15 +42,19 @@ class FirstDocuments {
     this.#browser.send('Fetch.continueRequest', { requestId }).catch(ignoreGone);
   }
 
-  /** The window that this page has opened and that has just got an element. Undefined when it is closed already. */
-  async windowOf(opener: string): Promise<Protocol.Target.TargetInfo | undefined> {
+  /**
+   * The window that this page has opened with that address and that has just got an element. Undefined when it is closed
+   * already.
+   */
+  async windowOf(opener: string, address: string): Promise<Protocol.Target.TargetInfo | undefined> {
     const isOpen = () => this.#new.values().some(({ isTaken }) => !isTaken);
     for (let tries = 0; tries < TRIES && isOpen(); tries++) {
       const { targetInfos } = await this.#browser.send('Target.getTargets');
       const found = targetInfos.find(({ type, targetId, openerId }) => {
         const known = this.#new.get(targetId);
-        // What is opened with Ctrl held names no opener.
-        return type === 'webview' && known && !known.isTaken && (openerId ? openerId === opener : known.paused);
+        if (type !== 'webview' || !known || known.isTaken) return false;
+        // What is opened with Ctrl held or as `noopener` names no opener.
+        return openerId ? openerId === opener : known.paused && bare(known.paused.request.url) === bare(address);
       });
       if (!found) {
         await wait(PAUSE_MS);
