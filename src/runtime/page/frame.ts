@@ -41,6 +41,7 @@ export const addFrame: PageCalls['addFrame'] = function addFrame(attributes) {
     lender = null;
   };
   Object.assign(element, attributes, {
+    begun: new Promise((resolve) => element.addEventListener('loadstop', () => resolve(0), { once: true })),
     hasFocus: () => document.activeElement === element,
     sinceKeyElsewhere: () => (document.activeElement === element ? undefined : performance.now() - lastKeyAt),
     takeKeyboard(pause: number) {
