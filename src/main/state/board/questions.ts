@@ -128,6 +128,8 @@ export const boardQuestions = (
     boardOpenQuestions: (missionId) =>
       store.snapshot.boardCards
         .filter((card) => card.missionId === missionId)
-        .flatMap((card) => openQuestions(card).map(({ text }) => ({ cardId: card.id, cardTitle: card.title, text }))),
+        .flatMap((card) =>
+          state.missions.unanswered(card).map(({ text }) => ({ cardId: card.id, cardTitle: card.title, text })),
+        ),
   };
 };

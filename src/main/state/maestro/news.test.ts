@@ -211,16 +211,17 @@ test('a question that is answered during a pause is not open after it', async ()
   expect(state.missions.awaitsUser('m1')).toBe(false);
 });
 
-test('the field of its pane shows what it has asked on a card, also after a restart', async () => {
+test('the field of its pane shows what it has asked on a card, until the user answers there', async () => {
   const { state, snapshot } = await resting();
   snapshot.boardColumns.push(aColumn({ missionId: 'm1' }));
   snapshot.boardCards.push(aCard({ id: 'page', missionId: 'm1', title: 'Page' }));
   state.board.boardCardAsk('page', ['Which colour?'], 'maestro');
   const { id: paneId } = snapshot.panes.find(({ engine }) => engine === 'maestro')!;
-  expect(stateHandlers(state, () => null)['pane:question']({ paneId })).toEqual({
-    question: 'Page: Which colour?',
-    choices: [],
-  });
+  const shown = () => stateHandlers(state, () => null)['pane:question']({ paneId }).question;
+  expect(shown()).toBe('Page: Which colour?');
+  vi.advanceTimersByTime(1);
+  await state.missions.sendUserMessage('m1', 'Blue');
+  expect(shown()).toBe(null);
 });
 
 test('the field of its pane shows the question with its choices, of which a number is enough', async () => {

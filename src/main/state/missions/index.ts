@@ -1,5 +1,5 @@
 import type { Attachment } from '@halvek/shared/domain/attachment';
-import type { BoardCard } from '@halvek/shared/domain/board';
+import type { BoardCard, BoardCardQuestion } from '@halvek/shared/domain/board';
 import type { Mission } from '@halvek/shared/domain/mission';
 import type { MissionCreateInput, MissionDeleteResult } from '@halvek/shared/ipc/records';
 import type { MaestroTurnState } from '../../maestro/contract.ts';
@@ -81,6 +81,8 @@ export interface MissionMessages {
   awaitsUser(missionId: string | null | undefined): boolean;
   /** Whether something was asked on the card that the person has not answered, and nobody has finished without. */
   cardAwaitsUser(card: BoardCard): boolean;
+  /** The card's questions that wait for the person. Many answer in a message, which leaves them open on the card. */
+  unanswered(card: BoardCard): BoardCardQuestion[];
   recordCloseAnswer(missionId: string, text: string): void;
   revokeCloseConfirmation(missionId: string, options?: { keepAsk?: boolean }): void;
   isCloseConfirmation(text: string): boolean;

@@ -1,5 +1,5 @@
 import { formatAttachments } from '@halvek/shared/domain/attachment';
-import { type BoardCard, openBoardCards } from '@halvek/shared/domain/board';
+import { openBoardCards } from '@halvek/shared/domain/board';
 import { type Mission, MISSION_ENDED, MISSION_LIVE_STATUSES } from '@halvek/shared/domain/mission';
 import { isExecutorOf } from '@halvek/shared/domain/pane';
 import { cutText } from '@halvek/shared/values';
@@ -85,8 +85,7 @@ export const createMessages = ({ state, store, now }: StateContext<Uses>): Missi
     setClose(mission, { closeAskedAt: keepAsk ? closeAskedAt : null, closeConfirmedAt: null });
   };
 
-  /** Many answer in a message, which leaves the card's question open. */
-  const unanswered = ({ missionId, questions }: BoardCard) => {
+  const unanswered: MissionMessages['unanswered'] = ({ missionId, questions }) => {
     const open = questions.filter(({ status }) => status === 'open');
     if (open.length === 0) return [];
     const heardAt = state.missionLists.getMissionTalk(missionId).findLast(({ from }) => from === 'user')?.at ?? 0;
@@ -215,6 +214,7 @@ export const createMessages = ({ state, store, now }: StateContext<Uses>): Missi
 
     awaitsUser,
     cardAwaitsUser,
+    unanswered,
     markMissionCloseAsked,
 
     userAsked(missionId, question, { closes = false, choices = [] } = {}) {

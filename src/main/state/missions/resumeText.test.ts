@@ -67,7 +67,7 @@ test('open cards and the columns come with their ids', () => {
   const question = { id: 'q1', text: 'Which colour?', askedBy: 'maestro', status: 'open', createdAt: 0, answer: null };
   const answered = { ...question, text: 'Which font?', status: 'answered' };
   expect(text({ ...card, questions: [question, answered] as typeof card.questions })).toMatch(
-    /pane-811\)\n {4}\? the user has not answered yet: Which colour\?\nColumn/,
+    /pane-811\)\n {4}\? asked the user, whose answer may stand among their messages: Which colour\?\nColumn/,
   );
 });
 

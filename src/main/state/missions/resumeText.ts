@@ -110,7 +110,9 @@ export const openCardsText = (
     'Open cards:',
     ...cards.flatMap((card) => [
       `  ▪ card ${card.id} — ${card.title} (${placeOf(card).join(', ')})`,
-      ...openQuestions(card).map(({ text }) => `    ? the user has not answered yet: ${text}`),
+      ...openQuestions(card).map(
+        ({ text }) => `    ? asked the user, whose answer may stand among their messages: ${text}`,
+      ),
     ]),
     `Column ids: ${columns.map(({ id, title }) => `"${title}" ${id}`).join(', ')}.`,
   );
