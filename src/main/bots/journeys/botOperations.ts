@@ -151,7 +151,7 @@ export const botOperations = (rows: JourneyRows, turns: JourneyTurns) => {
         'LOST',
         'This key was closed as lost earlier (its card was archived to make room). Never track or contact it again.',
       );
-    if (turn.run.tracked >= maxNewPerRun) {
+    if (turn.startedBefore + turn.run.tracked >= maxNewPerRun) {
       refuse(
         'NEW_LIMIT',
         `This run already started ${maxNewPerRun} new entities, the most one run may. Work the ones already tracked, or continue next run.`,

@@ -125,6 +125,29 @@ test('after a kill in mid-run the next one has a number of its own; a long key c
   expect(runs).toEqual([2, 2]); // the person sees them side by side
 });
 
+test('the run in place of one that was cut off starts only as many new cards as that had left', async () => {
+  const { track, scheduler, state, id, botId, conversationId } = await setUp(3);
+  for (const key of ['ana', 'bo']) await track(key);
+  const turn = { botId, conversationId, delegationId: null } as LiveTurn;
+  const newOnes = async (runId: string) => {
+    await scheduler.runNow(id);
+    const { forBot, turnHooks } = createLearning(state); // of the next start
+    turnHooks[1]!.beginTurn({ runId, conversationId, trigger: 'schedule' });
+    forBot.botRecord({ ...turn, runId }, { key: 'ana', type: 'observation', text: 'Was written to' });
+    const tried = Array.from({ length: 4 }, (_, n) => ({ key: `${runId} ${n}`, label: 'New' }));
+    return tried.filter((one) => (forBot.botTrack({ ...turn, runId }, one) as { ok: boolean }).ok).length;
+  };
+  for (const [runId, left] of [
+    ['again', 1],
+    ['once more', 0],
+  ] as const) {
+    vi.advanceTimersByTime(HOUR / 4);
+    expect(await newOnes(runId)).toBe(left);
+  }
+  vi.advanceTimersByTime(HOUR);
+  expect(await newOnes('next')).toBe(3);
+});
+
 test('a step that was recorded by a run that broke off is told until a later run has seen to it', async () => {
   const { call, nextRun, track, state, id, conversationId } = await setUp();
   await track('ana');

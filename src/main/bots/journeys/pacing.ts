@@ -53,6 +53,22 @@ export const cutOff = (entities: readonly Entity[], runs: readonly BotJourneyRun
   });
 };
 
+/** How many new cards were started since then by runs that were cut off: whichever takes their place may start only the rest. */
+export const startedByCutOff = (
+  entities: readonly Entity[],
+  playbook: Playbook | null,
+  runs: readonly BotJourneyRun[],
+  since: number,
+): number => {
+  const others = new Set(
+    runs.flatMap(({ status, trigger, runNumber }) => (status === 'ok' || trigger === 'chat' ? runNumber : [])),
+  );
+  return entities.filter(
+    ({ stageId, stageEnteredAt, lastStepRun }) =>
+      stageId === playbook?.stages[0]?.id && stageEnteredAt > since && !others.has(lastStepRun),
+  ).length;
+};
+
 /** When the next action may come, at the earliest. It only ever becomes later. */
 export const postpone = ({ nextActionAt }: Entity, hours: number, from: number): number =>
   Math.max(Math.round(from + Math.min(hours * 60, BOT_JOURNEY_MAX_WAIT_MINUTES) * MINUTE), nextActionAt ?? 0);

@@ -1,8 +1,10 @@
 import { BOT_JOURNEY_MAX_RUNS, type BotJourneyRun } from '@halvek/shared/domain/bot/journey';
+import { botScheduleIntervalMs } from '@halvek/shared/domain/bot/schedule';
 import type { BotSchedules } from '../../state/bots/index.ts';
 import type { BotTurnContext, TurnHook } from '../contract.ts';
 import { scheduleOfConversation } from '../schedules/find.ts';
 import { appendRun } from '../schedules/runNumbers.ts';
+import { startedByCutOff } from './pacing.ts';
 import type { JourneyRows } from './rows.ts';
 import { compileJourneyBlock, JOURNEY_OFFER } from './texts.ts';
 
@@ -13,6 +15,8 @@ export interface JourneyTurn {
   /** When its schedule fell due. Waits count from here: from a step later in the run, the next run would come too early. */
   begunAt: number;
   run: Omit<BotJourneyRun, 'at' | 'status'>;
+  /** New cards of a run that was cut off, and whose place this one takes. */
+  startedBefore: number;
   writes: number;
   actionsByEntity: Map<string, number>;
 }
@@ -54,10 +58,13 @@ export class JourneyTurns implements TurnHook {
       if (journey.disabledByUser) return null;
       // A retry after a rate limit goes on where it was, so that no cap begins anew.
       const entities = rows.entities(scheduleId);
+      const begunAt = (trigger === 'chat' ? null : schedule.lastRunAt) ?? Date.now();
+      const since = begunAt - botScheduleIntervalMs(schedule.every); // the run before has begun earlier, unless it was cut off
       const turn = this.#open.get(runId) ?? {
         scheduleId,
         botId,
-        begunAt: (trigger === 'chat' ? null : schedule.lastRunAt) ?? Date.now(),
+        begunAt,
+        startedBefore: trigger === 'schedule' ? startedByCutOff(entities, journey.playbook, journey.runs, since) : 0,
         run: { ...NO_COUNTS, runNumber: rows.runNumbers.of(scheduleId, runId), trigger },
         writes: 0,
         actionsByEntity: new Map(),
@@ -68,7 +75,7 @@ export class JourneyTurns implements TurnHook {
         journey.playbook,
         entities,
         journey.runs,
-        turn.run.tracked,
+        turn.startedBefore + turn.run.tracked,
         Date.now(),
       );
       turn.run.injectedDue = injectedDue;
