@@ -51,6 +51,17 @@ test('a CLI that only the shell of the person knows can lead, too', async () => 
   expect(await state.maestros.resolveMaestro()).toBe('codex');
 });
 
+test('Evu Agent leads when it is ready since a moment ago, and no other one is paid for', async () => {
+  const { state } = testState({ settings: { ...defaultSnapshot().settings, maestro: 'evu-agent' } });
+  state.attachCliDetector(async () => [ready('claude')]);
+  let needsSetup = true;
+  state.attachEvuProbe(async () => aCli({ adapter: 'evu', needsSetup }));
+  await state.models.refreshClis();
+  expect(await state.maestros.resolveMaestro()).toBe('claude-code');
+  needsSetup = false;
+  expect(await state.maestros.resolveMaestro()).toBe('evu-agent');
+});
+
 test('looking who would lead starts no program, also where none can', async () => {
   const { state } = testState();
   const detect = vi.fn<CliDetector>(async () => [missing('codex')]);

@@ -77,7 +77,10 @@ export const createMaestroChoice = ({
   return {
     async resolveMaestro() {
       await state.models.clisFresh(false, Infinity);
-      if (!choose().backend && state.models.clis) await state.models.refreshClis(true).catch(() => {});
+      const { backend, requested } = choose();
+      // Nothing traces whether our own agent has become ready, and the user pays extra for another one.
+      const mayBeReady = !backend || requested === 'evu-agent';
+      if (mayBeReady && state.models.clis) await state.models.refreshClis(true).catch(() => {});
       return knownMaestro();
     },
 
