@@ -36,7 +36,10 @@ const geminiPreamble = (options: PlanOptions) =>
     'Writing and shell tools are switched off by the app, as the instructions that follow explain.',
     'Be concise and act.',
     ...(options.overview
-      ? [`The uppermost files and folders in ${options.cwd}, without what git ignores:`, ...options.overview]
+      ? [
+          `The uppermost files and folders in ${options.cwd} as you began, without what git ignores (there may be others by now):`,
+          ...options.overview,
+        ]
       : []),
   ].join('\n');
 
