@@ -42,11 +42,12 @@ export const browserTools = (kit: ToolKit) => {
     ctx: ToolCallContext,
     paneId: string,
     act: (input: PaneInput, signal: AbortSignal, leaving: () => void) => Promise<boolean>,
+    takesKeyboard = true,
   ) => {
     const pane = pageOf(ctx, paneId);
     const noBrowser = () => fail('NO_BROWSER', 'Browser pane does not exist.');
     if (!pane) return noBrowser();
-    const mayAct = personFirst(kit, ctx, pane, true);
+    const mayAct = personFirst(kit, ctx, pane, takesKeyboard);
     const goesOn = mayGoOn(kit, ctx);
     if (!(await pane.asAgent(() => pane.answers()))) {
       return fail(
@@ -171,7 +172,7 @@ export const browserTools = (kit: ToolKit) => {
       title: 'Scroll the page',
       description: 'Scrolls the page by so many pixels; positive scrolls down.',
       input: PaneOnly.extend({ deltaY: z.int() }),
-      handler: ({ paneId, deltaY }, ctx) => onPage(ctx, paneId, (input) => input.scroll(deltaY)),
+      handler: ({ paneId, deltaY }, ctx) => onPage(ctx, paneId, (input) => input.scroll(deltaY), false),
     }),
 
     defineTool({

@@ -85,13 +85,19 @@ const browsing = (
   const page = {
     run: async () => aPage(pages.shift() ?? 'https://shop.test/end'),
     withoutFileDialog: (step: () => Promise<void>) => step().then(() => false),
+    untilKeyboardRests: async () => true,
   };
   const pane = {
     id: 'web',
     load: vi
       .fn<(...args: unknown[]) => Promise<unknown>>()
       .mockResolvedValue({ ok: false, message: 'ERR_NAME_NOT_RESOLVED' }),
-    input: { click: vi.fn<(...args: unknown[]) => Promise<unknown>>().mockResolvedValue(false) },
+    input: {
+      click: vi.fn<(...args: unknown[]) => Promise<unknown>>().mockResolvedValue(false),
+      scroll: async () => true,
+    },
+    hasPage: true,
+    takeObstacles: () => ({ declined: [], gaveFile: false }),
     page: () => page,
     actions: [],
     recordAction: () => {},
@@ -141,6 +147,14 @@ test('a browser opens even when its page does not, but not without memory', asyn
   expect(await testTools(browserTools, BOARD).call('browser_read', { paneId: 'web' })).toMatchObject({
     code: 'READ_FAILED',
   });
+});
+
+test('while the person types beside a page, an agent may scroll there, but neither click nor press a key', async () => {
+  const { call, pane } = browsing();
+  pane.page().untilKeyboardRests = async () => false;
+  expect(await call('browser_scroll', { paneId: 'web', deltaY: 9 })).toMatchObject({ ok: true });
+  expect(await call('browser_click', { paneId: 'web', x: 1, y: 1 })).toMatchObject({ code: 'USER_TYPES' });
+  expect(await call('browser_press', { paneId: 'web', key: 'Enter' })).toMatchObject({ code: 'USER_TYPES' });
 });
 
 test('a browser is left alone when the mission was paused while the call waited', async () => {
