@@ -79,7 +79,7 @@ export const webTool = <Input extends z.ZodType>(host: WebToolHost, { advice, ru
           context,
           signal,
         });
-        noteUse(null);
+        if (definition.name !== 'web_session_check') noteUse(null); // which also works for somebody who is signed out
         return { ok: true, ...result, ...withNext(result.next) };
       } catch (error) {
         const refusal = error instanceof WebSessionError ? error : undefined;
