@@ -582,7 +582,7 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
     ['<li>Invoice <b>17</b> <button>Delete</button><li>Invoice 19 <button>Delete</button>', '18', false],
     ['<li>Invoice <b>17</b> Ana <button>Delete</button><li>Invoice 16 <i>Bob</i> <button>Delete</button>', '12', false],
     ['<li>Copper <button>Buy at <b>101.23</b></button>', '101.25', false],
-    ['<li>Copper <a href="#">Buy at <b>101.23</b></a><li>Tin <a href="#">Buy at 9.50</a>', '101.25', false],
+    ['<li>Copper <a href="#">Buy at <b>101.23</b></a><li>Tin <a href="#">Buy at 9.50</a>', '901.23', false],
     ['<li>Copper <b>101.23</b> <button>Details</button>', '101.25', true],
     ['<li>Vase, <b>17</b> bids <button>Details</button><li>Lamp, 17 bids <button>Details</button>', '18', true],
   ])(

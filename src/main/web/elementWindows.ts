@@ -128,15 +128,12 @@ export const PASSING = new RegExp(`(?:${AMOUNT})(?: (?:${AMONG_AMOUNTS}))*`, 'gu
 /** A name that is cut ends with a digest of the whole, which leaves them out, too. */
 const steady = (text: string) => /…#\w+$/.exec(text)?.[0] ?? text.replace(PASSING, '');
 
-/** So begins what costs what it says, also where it is a link. */
-const PAYING =
-  '(?:[Pp]ay|[Bb]uy|[Bb]ook|[Oo]rder|[Pp]urchase|[Cc]heck ?out|[Dd]onate|[Bb]id|[Pp]ag(?:ue|ar)|[Cc]ompr[ae]r?|[Rr]eserv[ae]r?|[Dd]oar)';
-const PRICE = String.raw`(?<![\d.,])(?:\d{1,3}(?:[.,]\d{3}){1,5}|\d{1,15})[.,]\d{2,15}(?![.,]?\d)`;
 /** Prices change by themselves as well, some many times a second, and the sign of their last change with them. */
-export const PRICES = new RegExp(
-  String.raw`(?<!^\P{L}{0,3}${PAYING}\b.{0,60})${PRICE}|[-+\u2212\u25b2\u25bc\u2191\u2193]`,
-  'gu',
-);
+export const PRICES =
+  /(?<![\d.,])(?:\d{1,3}(?:[.,]\d{3}){1,5}|\d{1,15})[.,]\d{2,15}(?![.,]?\d)|[-+\u2212\u25b2\u25bc\u2191\u2193]/gu;
+/** So begins, but for a sum, what costs what it says, also where it is a link. */
+export const PAYING =
+  /^(?:R\$|\P{L}){0,30}(?:pay|buy|book|order|purchase|check ?out|donate|bid|rent|renew|subscribe|upgrade|confirm|pag(?:ue|ar)|compr[ae]r?|reserv[ae]r?|doar|alug(?:ue|ar)|renov(?:e|ar)|assin(?:e|ar)|contrat(?:e|ar)|finalizar)\b/iu;
 const unpriced = (text: string) => steady(text).replace(PRICES, '');
 
 const uncounted = (text: string) => text.replace(/\d+/g, '');
@@ -155,10 +152,15 @@ const saysTheSame = (position: number, texts: [Captions, Captions], kinds: ((tex
  * Whether a control still is the one that the bot chose, by its name and the words beside it. Where these words differ from
  * row to row, as in a list of queues, the numbers among them only count something.
  */
-export const isStillMeant = (position: number, { names, captions }: ElementWindow, page: Page): boolean =>
+export const isStillMeant = (position: number, { names, captions }: ElementWindow, page: Page): boolean => {
+  const { role, name = '' } = page.elements[position] ?? {};
   // What a button costs is what the bot has agreed to.
-  saysTheSame(position, [names, namesOf(page)], page.elements[position]?.role === 'button' ? [steady] : [unpriced]) &&
-  saysTheSame(position, [captions, page.captions], [steady, uncounted]);
+  const kindOfName = role === 'button' || PAYING.test(name) ? steady : unpriced;
+  return (
+    saysTheSame(position, [names, namesOf(page)], [kindOfName]) &&
+    saysTheSame(position, [captions, page.captions], [steady, uncounted])
+  );
+};
 
 /** Whether these buttons still say what they said, also what they cost. */
 export const saySame = (positions: number[], { names }: Pick<ElementWindow, 'names'>, page: Page): boolean =>

@@ -12,7 +12,7 @@ import {
 } from '@halvek/shared/domain/web/page';
 import { pageFolder } from '../../../runtime/pageFolder.ts';
 import { HANDS_WORLD } from '../../../runtime/hands.ts';
-import { PASSING, PRICES } from '../elementWindows.ts';
+import { PASSING, PAYING, PRICES } from '../elementWindows.ts';
 import type { PreludeConfig, Steps } from '../page/contract.ts';
 
 /** Shares the page's document, but neither side sees the other's variables; `evuHands` is there, too. */
@@ -26,6 +26,7 @@ const config: PreludeConfig = {
   nameMax: MAX_WEB_ELEMENT_NAME,
   passing: PASSING.source,
   prices: PRICES.source,
+  paying: PAYING.source,
 };
 
 /** An expression whose value is the `Prelude` of `page/pictures.ts`. It remembers answers: evaluate it anew each time. */

@@ -7,6 +7,7 @@ export interface PreludeConfig {
   nameMax: number;
   passing: string;
   prices: string;
+  paying: string;
 }
 
 export interface PageSample {

@@ -211,6 +211,8 @@ export const elements = (config: PreludeConfig, flatten: (text: string) => strin
   const withoutPassing = (text: string) => text.replace(passing, '');
   const prices = new RegExp(config.prices, 'gu');
   const withoutPrices = (text: string) => norm(text.replace(prices, ''));
+  const paying = new RegExp(config.paying, 'iu');
+  const isPaying = (text: string) => paying.test(text);
   /** A change behind the cut still changes the name, and with it the page's token, unless it comes by itself. */
   const clampName = (text: string): string => {
     if (text.length <= config.nameMax) return text;
@@ -377,6 +379,7 @@ export const elements = (config: PreludeConfig, flatten: (text: string) => strin
     fingerprint,
     withoutPassing,
     withoutPrices,
+    isPaying,
     nameOf,
     plainNameOf,
     credentialSignals,

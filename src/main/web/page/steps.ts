@@ -46,7 +46,6 @@ export const steps = (page: Prelude): Steps => {
     return { own, row: words, beside: beside.map(wordsIn) };
   };
   type About = ReturnType<typeof aboutOf>;
-  const costOf = (text: string) => /\d[.,]\d\d\S*/.exec(page.withoutPrices(text))?.[0];
   const unnumbered = (text: string) => page.withoutPrices(text).replace(/\d+/g, '');
   /**
    * Prices tick, in a row that its words tell from those beside it. So do other numbers, while the words of these rows stay:
@@ -55,7 +54,7 @@ export const steps = (page: Prelude): Steps => {
    */
   const isSameRecord = (element: Element, was: About, is: About): boolean => {
     if (was.own === is.own && was.row === is.row) return true;
-    if (was.own !== is.own && (page.roleOf(element) === 'button' || costOf(was.own) !== costOf(is.own))) return false;
+    if (was.own !== is.own && (page.roleOf(element) === 'button' || page.isPaying(is.own))) return false;
     const isTold = (kindOf: (text: string) => string) =>
       kindOf(was.row) === kindOf(is.row) &&
       [...was.beside, ...is.beside].every((other) => kindOf(other) !== kindOf(is.row));
