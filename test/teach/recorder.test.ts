@@ -248,6 +248,7 @@ describe.skipIf(lacks('certificates'))('recording in a real browser', () => {
     const ordinary = [
       table(['Mon', 'Tue', 'Wed'], [narrow, narrow, narrow]),
       table(['Seg', 'Ter', 'Qua'], [letter, letter, letter]), // shifts
+      table(['28', '29', '30'], [letter, letter, letter]),
       table(['Pupil', 'Mark'], ...['Ana', 'Bob', 'Eva'].map((pupil) => [pupil, letter])),
       table(['Code', 'Postal code', 'PIN', 'Código de verificação'], [plain, plain, plain, plain]),
       table(['Produto', 'Conta'], [named('Código do produto'), named('Dígito verificador')]),

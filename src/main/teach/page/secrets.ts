@@ -61,13 +61,14 @@ export const secrets = (page: Prelude) => {
     return (box.maxLength > 0 && box.maxLength <= SHORT_MAX) || (width > 0 && width <= NARROW_PX);
   };
 
-  /** In a table, many a mark or shift is one letter, too: but in a row or below a head of its own. */
+  /** In a table, many a mark or shift is one letter, too: but in a row or below a head of its own, such as a day. */
   const isInSplitCode = (box: Element) => {
     const isCell = (one: Element) => one instanceof HTMLInputElement && one.maxLength === 1;
     const table = page.closest(box, 'table,[role=grid]');
     const cells = isCell(box) && table ? boxesIn(table).filter(isCell) : [];
     const rows = new Set(cells.map((one) => page.closest(one, 'tr,[role=row]')));
-    const heads = new Set(cells.map((one) => page.columnOf(one).replace(/\P{L}/gu, '')).filter(Boolean));
+    const headOf = (one: Element) => page.columnOf(one).replace(/(?<!\d)\d(?!\d)|[^\p{L}\d]/gu, ''); // cells are numbered
+    const heads = new Set(cells.map(headOf).filter(Boolean));
     return cells.length >= CELLS_MIN && rows.size === 1 && heads.size < 2;
   };
 
