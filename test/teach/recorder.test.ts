@@ -131,20 +131,23 @@ describe.skipIf(lacks('certificates'))('recording in a real browser', () => {
     const { log, click, type, steps } = await record(`<style>li { cursor: pointer }</style>
       <input id="city" aria-label="City"><ul id="a"><li onclick="city.value = innerText">Antwerp</ul>
       <input id="who" aria-label="Who"><ul id="b"><li role="option" onclick="who.value = ''">Baker GmbH</ul>
-      <input id="plan" aria-label="Plan"><ul id="c"><li>Annual</ul>`);
+      <input id="plan" aria-label="Plan"><ul id="c"><li>Annual</ul>
+      <input id="sum" aria-label="Sum" onblur="value = '12.00'"><ul id="d"><li>Pay 12.00</ul>`);
     for (const [field, text, found] of [
       ['city', 'Ant', 'a'],
       ['who', 'Baker', 'b'],
       ['plan', 'Ann', 'c'],
+      ['sum', '12', 'd'],
     ] as const) {
       await click(`#${field}`);
       await type(text);
       await click(`#${found} li`);
     }
     const picked = 'click [typed value]';
-    const [city, who, plan] = ['City', 'Who', 'Plan'].map((name) => `type ${name} param`);
-    expect(await steps()).toEqual([city, picked, who, picked, plan, 'click Annual sends']);
-    expect(log.steps().map(({ picks = false }) => picks)).toEqual([false, false, true, false, true, false, false]);
+    const [city, who, plan, sum] = ['City', 'Who', 'Plan', 'Sum'].map((name) => `type ${name} param`);
+    const others = [plan, 'click Annual sends', sum, 'click Pay 12.00 sends'];
+    expect(await steps()).toEqual([city, picked, who, picked, ...others]);
+    expect(log.steps().flatMap(({ picks }, at) => (picks ? at : []))).toEqual([2, 4]);
   });
 
   test('Enter sends in a chat, and begins a line elsewhere', async () => {
