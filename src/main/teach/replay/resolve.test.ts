@@ -32,6 +32,9 @@ test.each<[Named, Named[], number | string]>([
   ['[typed value] Ltd', ['Home', 'Ana Costa-Lee Ltd'], 1],
   ['[typed value] Ltd', ['Ana Costa Inc', 'Ana Costa-Lee Ltd'], 'ambiguous-target'],
   ['[typed value] Ltd', ['Ana Costa Inc', 'Ana Costa Ltd'], 1],
+  ['[typed value] Ltd', ['Ana Costa-Lee Inc', 'Ana Costa-Lee Ltd'], 'ambiguous-target'],
+  ['[typed value] Ltd', ['Op Inc', 'Op-Lee Ltd'], 'ambiguous-target'],
+  ['[typed value] Ltd', ['Open', 'Op-Lee Ltd'], 1],
   ['Call [typed value]', ['Edit Ana Costa-Lee', 'Call Ana Costa-Lee'], 1],
   [
     'Show all the open bills and notes of [typed value]',

@@ -64,9 +64,15 @@ const exactTest = ({ name }: Pick<TeachTarget, 'name'>, bound: readonly string[]
 export const isNamed = (taught: string, name: string, bound: readonly string[]): boolean =>
   exactTest({ name: taught }, bound)({ name });
 
-/** Whether a control names something that this run is about. So many begin with "S" or "12" that it says nothing. */
+/**
+ * Whether a control names something that this run is about. So many begin with "S" or "HP" that only the whole word tells,
+ * and a single letter or "12" says nothing.
+ */
 const isAboutRun = ({ name }: WebElement, bound: readonly string[]): boolean =>
-  bound.map(foldName).some((value) => value.length > 2 && ` ${foldName(name)}`.includes(` ${value}`));
+  bound
+    .map(foldName)
+    .filter((value) => !/^(.?|\d\d)$/u.test(value))
+    .some((value) => ` ${foldName(name)} `.includes(` ${value}${value.length > 2 ? '' : ' '}`));
 
 /** Where the person's value stood, another control of the page can fit as well. */
 export const isMasked = ({ name }: TeachTarget): boolean => name.includes(TYPED_VALUE_MARK);
@@ -125,10 +131,12 @@ const resolveTolerant: typeof mostSimilar = (target, ofRole, page, bound) => {
   if (typeof found === 'string' || !isMasked(target) || exactTest(target, bound)(found)) return found;
   const sameAs = ({ index }: WebElement) => page.places[index]!.same;
   // Taught with "Baker GmbH", a skill would take "Miller-Schulze GmbH" for "Miller", though "Miller Ltd" is there.
-  // What else can be done with the one that was found bears its whole name.
+  // What else can be done with the one that was found begins otherwise, and bears its whole name.
+  const [act = ''] = target.name.split(TYPED_VALUE_MARK).map(foldName);
   const own = wordsOf(found.name).difference(wordsOf(target.name.replaceAll(TYPED_VALUE_MARK, ' ')));
+  const isForSame = ({ name }: WebElement) => !foldName(name).startsWith(act) && own.isSubsetOf(wordsOf(name));
   const isDoubtful = ofRole.some(
-    (other) => sameAs(other) !== sameAs(found) && isAboutRun(other, bound) && !own.isSubsetOf(wordsOf(other.name)),
+    (other) => sameAs(other) !== sameAs(found) && isAboutRun(other, bound) && !isForSame(other),
   );
   return isDoubtful ? 'ambiguous-target' : found;
 };
