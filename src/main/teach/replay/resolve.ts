@@ -135,10 +135,12 @@ const resolveTolerant: typeof mostSimilar = (target, ofRole, page, bound) => {
   const [act = ''] = target.name.split(TYPED_VALUE_MARK).map(foldName);
   const own = wordsOf(found.name).difference(wordsOf(target.name.replaceAll(TYPED_VALUE_MARK, ' ')));
   const isForSame = ({ name }: WebElement) => !foldName(name).startsWith(act) && own.isSubsetOf(wordsOf(name));
+  // Where a search has found nothing, many a page shows some other record.
+  const isAnothers = own.size > 0 && own.isDisjointFrom(wordsOf(bound.join(' ')));
   const isDoubtful = ofRole.some(
     (other) => sameAs(other) !== sameAs(found) && isAboutRun(other, bound) && !isForSame(other),
   );
-  return isDoubtful ? 'ambiguous-target' : found;
+  return isAnothers || isDoubtful ? 'ambiguous-target' : found;
 };
 
 /** The person has allowed the control that they saw, and none that resembles it: "Resume" may stand where "Pause" did. */
