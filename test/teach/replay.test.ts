@@ -128,28 +128,31 @@ describe.skipIf(lacks('certificates'))('repeating in a real browser', () => {
     const url = `${browser.site.origin}/bill`;
     browser.site.pages['/bill'] = `<button onclick="document.title += 'tab'">Miller Ltd</button>
       <div role="combobox" aria-label="Customer" tabindex="0" onclick="box.oninput()">None</div>
+      <button onclick="box.oninput()">Choose</button>
       <input id="box" aria-label="Find"><ul role="listbox"></ul><script>
       const list = document.querySelector('ul');
       box.oninput = () => (list.innerHTML = ['Baker GmbH', 'Fischer Ltd', 'Miller & Sons', 'Millet Inc']
         .map((name) => (name.includes(box.value) ? '<li role="option">' + name : '')).join(''));
       list.onclick = ({ target }) => (document.title += target.innerText);</script>`;
     const open = click('', { target: { role: 'select', name: 'Customer' }, sends: false });
+    const choose = click('Choose', { sends: false });
     const pick = click('[typed value]', { picks: true, sends: false });
     const titles: unknown[] = [];
-    for (const customer of ['Fischer', 'Miller', 'Mill', 'Baker GmbH']) {
-      for (const before of [[], [open]]) {
+    for (const customer of ['Fischer', 'Miller', 'Mill', 'Baker GmbH', '']) {
+      for (const before of [[], [open], [choose]]) {
         const file = skillFile([{ kind: 'navigate', url }, ...before, typing('Find', 'customer'), pick], {
           accountId: it.accountId,
-          params: [{ name: 'customer' }],
+          params: [{ name: 'customer', required: false }],
         });
         const ctx = { botId: 'ada', ...it.turn };
-        const run = { file, params: { customer }, ctx, signal: new AbortController().signal };
+        const params: Record<string, string> = customer ? { customer } : {};
+        const run = { file, params, ctx, signal: new AbortController().signal };
         const { reason } = await new TeachExecutor(it.web.tools).run(run);
         titles.push(reason ?? (await it.inPage('document.title')));
       }
     }
-    const expected = ['Fischer Ltd', 'Miller & Sons', 'ambiguous-target', 'Baker GmbH'];
-    expect(titles).toEqual(expected.flatMap((one) => [one, one]));
+    const expected = ['Fischer Ltd', 'Miller & Sons', 'ambiguous-target', 'Baker GmbH', ''];
+    expect(titles).toEqual(expected.flatMap((one) => [one, one, one]));
   });
 
   test('an option is judged by what is written in the list, not by what was asked for', async () => {

@@ -15,6 +15,7 @@ import type { WebPageScan } from '../../web/browser/scan.ts';
 import { PersonTypesError } from '../../web/browser/refusals.ts';
 import type { Pressed } from '../../web/page/contract.ts';
 import type { ActionAsk } from '../../web/targets.ts';
+import { sameTarget } from '../recorder/params.ts';
 import { teachStrongTerm } from '../recorder/terms.ts';
 import { teachText } from '../text.ts';
 import { confirmationAt, destructiveAt, isAllowed, submits, toggleAt } from './checks.ts';
@@ -118,7 +119,7 @@ export class Replay {
   /** The position of the first step whose text is still to be sent, and the document that holds it. */
   #unsent: { at: number; url: string; document: number } | null = null;
 
-  #search: Search = { text: '', before: new Set() };
+  #search: Search = { text: '', before: [] };
 
   constructor(port: TeachWebPort, request: TeachRunRequest) {
     this.#port = port;
@@ -206,13 +207,16 @@ export class Replay {
   }
 
   async #click(step: TeachStep, action: 'click' | 'submit'): Promise<void> {
+    const typed = this.#request.file.steps[this.#at - 1];
+    if (step.picks && typed?.kind === 'type' && this.#valueFor(typed) === null) return; // nothing was looked for
     const element = await this.#locate(step);
     const toggle = toggleAt(step, element);
     if (toggle === 'set') return;
     if (confirmationAt(step, element, this.#page!.scan)) throw new HandBack('confirmation');
     if (toggle === 'unknown') throw new HandBack('toggle-state', { message: TOGGLE_UNKNOWN });
-    if (element.role === 'select') this.#search = this.#searchFor('');
+    const before = step.picks ? this.#search.before : this.#page!.scan.elements;
     await this.#act({ action, ...this.#listed(element) }, (pressed) => this.#vet(step, element, pressed));
+    this.#search = { text: '', before };
     if (isTeachSendStep(step) || step.navigates) this.#unsent = null;
   }
 
@@ -228,19 +232,18 @@ export class Replay {
       added: { replace: false, joint },
     }[edit];
     const { finalUrl: url, scan } = this.#page!;
-    this.#search = this.#searchFor(text);
+    this.#search = { text, before: this.#opensList(step) ? this.#search.before : scan.elements };
     await this.#act({ action: 'type', ...this.#listed(element), text: text + (step.takenAt ?? ''), ...how });
     if (this.#unsent?.document !== scan.document) this.#unsent = { at: this.#at, url, document: scan.document };
     this.#bound.push(text);
     if (text && step.takenAt !== undefined) await this.#requireTaken(step);
   }
 
-  #searchFor(text: string): Search {
-    const last = this.#request.file.steps[this.#at - 1];
-    // The list is open since then.
-    const isOpen = last?.picks || (last?.kind === 'click' && last.target?.role === 'select');
-    const before = isOpen ? this.#search.before : new Set(this.#page!.scan.elements.map(({ name }) => name));
-    return { text, before };
+  /** A list can be open since the click before this step, or stay so for the next text of its field. */
+  #opensList(step: TeachStep): boolean {
+    const [typed, last] = [this.#request.file.steps[this.#at - 2], this.#request.file.steps[this.#at - 1]];
+    if (last?.kind !== 'click' || last.navigates) return false;
+    return !last.picks || sameTarget(typed?.target ?? null, step.target);
   }
 
   /** Many a page saves each field when it is left, and no step does that with the last one. */

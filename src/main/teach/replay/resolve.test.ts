@@ -19,6 +19,7 @@ const resolve = (allowedSend: boolean, target: Named, controls: Named[], byOrder
 };
 const EDIT_A = { name: 'Edit', around: 'a' };
 const EDIT_B = { name: 'Edit', around: 'b' };
+const BOX = { role: 'textbox', name: 'Find' } as const;
 
 test.each<[Named, Named[], number | string]>([
   ['Próxima página', ['Back', 'proxima pagina ›'], 1],
@@ -108,12 +109,15 @@ test.each<[string, Named[], number | string]>([
   ['Miller', ['Miller Ltd', 'Millerson Inc'], 0],
   ['Mil', ['Miller Ltd', 'Ana Milton'], 0],
   ['Mil', ['Miller Ltd', 'Milton Inc'], 'ambiguous-target'],
-  ['Home', ['Home', 'Home Stores'], 1],
+  ['Home', ['Home', BOX, 'Home Stores'], 2],
+  ['Fischer', ['Fischer Ltd', 'Fischer & Sons'], 'ambiguous-target'], // one of them was in the list before
+  ['Fischer', ['Fischer Ltd', BOX, 'Fischer Ltd', 'Fischer & Sons'], 'ambiguous-target'], // or elsewhere in the page
   ['Home', ['Home', 'Fischer'], 0],
   ['Hom', ['Home', 'Fischer'], 'target-not-found'], // that was there before
 ])('of what is suggested for %j, %j, the skill picks %s', (text, controls, picked) => {
   const target = TeachTarget.parse(fieldsOf('[typed value]'));
-  const found = resolveSuggestion(target, pageOf(controls), { text, before: new Set(['Home']) });
+  const before = pageOf(['Home', 'Fischer Ltd']).elements;
+  const found = resolveSuggestion(target, pageOf(controls), { text, before });
   expect(typeof found === 'string' ? found : found.index).toBe(picked);
 });
 

@@ -164,10 +164,10 @@ const inOrder = (
   return meant && places[meant.index]!.around === '?' ? meant : 'ambiguous-target';
 };
 
-/** What was typed to find something, and the names that the page showed before it suggested anything. */
+/** What was typed to find something, and the controls that the page showed before it suggested anything. */
 export interface Search {
   text: string;
-  before: ReadonlySet<string>;
+  before: readonly WebElement[];
 }
 
 /**
@@ -180,20 +180,33 @@ export const resolveSuggestion = (
   { text, before }: Search,
 ): Resolution => {
   const value = foldName(text);
+  const countIn = (all: readonly WebElement[], name: string) =>
+    all.filter((one) => one.role === role && one.name === name).length;
   const named = elements
     .filter((element) => element.role === role)
-    .map((element) => ({ element, name: foldName(element.name), isNew: !before.has(element.name) }));
-  const isExact = ({ name }: (typeof named)[number]) => name === value;
-  const suggested = named.filter(({ isNew }) => isNew);
+    .map((element) => ({ element, name: foldName(element.name), same: places[element.index]!.same }))
+    .filter(({ name }) => value && ` ${name}`.includes(` ${value}`));
+  type Candidate = (typeof named)[number];
+  const isExact = ({ name }: Candidate) => name === value;
+  const hasWord = ({ name }: Candidate) => ` ${name} `.includes(` ${value} `);
+  const suggested = named.filter(({ element: { name } }) => countIn(elements, name) > countIn(before, name));
   const [fitting = []] = [
     suggested.filter(isExact),
-    suggested.filter(({ name }) => ` ${name} `.includes(` ${value} `)),
+    suggested.filter(hasWord),
     suggested.filter(({ name }) => name.startsWith(value)),
     named.filter(isExact), // many a list is there all the time
-  ].filter((some) => value && some.length > 0);
-  const [found, ...others] = new Map(fitting.map((one) => [places[one.element.index]!.same, one])).values();
+  ].filter((some) => some.length > 0);
+  const [found, ...others] = new Map(fitting.map((one) => [one.same, one])).values();
   if (!found) return 'target-not-found';
-  return others.length === 0 && found.name.startsWith(value) ? found.element : 'ambiguous-target';
+  /** Many a list shows some before anything is typed, and keeps them among what it finds. */
+  const isBeside = ({ element: { index } }: Candidate) => {
+    const [from, to] = [index, found.element.index].toSorted((a, b) => a - b);
+    return elements.slice(from, to).every((one) => one.role === role);
+  };
+  const hasRival = () => named.some((one) => one.same !== found.same && hasWord(one) && isBeside(one));
+  return others.length > 0 || !found.name.startsWith(value) || (!isExact(found) && hasRival())
+    ? 'ambiguous-target'
+    : found.element;
 };
 
 /** `bound`: the values that this run was given or has typed. `byOrder`: nothing else tells the control from its namesakes. */
