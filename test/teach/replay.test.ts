@@ -71,8 +71,9 @@ describe.skipIf(lacks('certificates'))('repeating in a real browser', () => {
     for (const [onLeft, result] of [
       ['document.title = value', { status: 'done' }],
       ['value = ``', { reason: 'refused', atStep: 2 }],
+      ['nextSibling.append(`Remove ` + value); value = ``', { status: 'done' }], // it has become a label
     ] as const) {
-      browser.site.pages['/city'] = `<input aria-label="City" onblur="${onLeft}">`;
+      browser.site.pages['/city'] = `<input aria-label="City" onblur="${onLeft}"><button></button>`;
       const ctx = { botId: 'ada', ...it.turn };
       const run = { file, params: { city: 'Gen' }, ctx, signal: new AbortController().signal };
       expect(await new TeachExecutor(it.web.tools).run(run)).toMatchObject(result);

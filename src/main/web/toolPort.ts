@@ -434,7 +434,7 @@ export const webSessionToolPort = (
     /** For taught skills, at their end: the person has left the last field, too. */
     async leaveField(caller: WebCaller, accountId: string): Promise<WebListing> {
       const leave = (_: WebAccount, { paneId }: WebPageScan, by: ActsBy) =>
-        browser.act(accountId, paneId, { action: 'leave' }, by, { leaveUnsaved: true });
+        browser.act(accountId, paneId, { action: 'leave' }, by, { leaveUnsaved: true, vet: () => {} });
       return listingOf(caller, accountId, await acting(caller, accountId, leave));
     },
 

@@ -13,6 +13,7 @@ import { WebSessionError } from '../../state/core/errors.ts';
 import type { WebCaller } from '../../web/access.ts';
 import type { WebPageScan } from '../../web/browser/scan.ts';
 import { PersonTypesError } from '../../web/browser/refusals.ts';
+import { fold } from '../../web/elementWindows.ts';
 import type { Pressed } from '../../web/page/contract.ts';
 import type { ActionAsk } from '../../web/targets.ts';
 import { sameTarget } from '../recorder/params.ts';
@@ -252,10 +253,18 @@ export class Replay {
     if (!this.#unsent || elements[focusedIndex ?? -1]?.role !== 'textbox') return;
     const last = this.#request.file.steps[this.#at]!;
     const isThere = last.kind === 'type' && this.#holdsText(last);
+    const shownBefore = this.#timesShown();
     await this.#call(() => this.#port.leaveField(this.#caller, this.#request.file.accountId));
-    if (!isThere) return;
-    await this.#read();
-    if (this.#holdsText(last) === false) throw new HandBack('refused', { message: EMPTIED });
+    if (!isThere || this.#holdsText(last) !== false) return;
+    const isLabel = this.#timesShown() > shownBefore; // many a field of names or tags takes them so
+    if (!isLabel) throw new HandBack('refused', { message: EMPTIED });
+  }
+
+  /** How many controls name what was typed last, or stand beside it. */
+  #timesShown(): number {
+    const { elements, captions } = this.#page!.scan;
+    const words = [...elements.map(({ name }) => name), ...captions.map(({ text }) => text)];
+    return words.filter((some) => fold(some).includes(fold(this.#search.text))).length;
   }
 
   /** null where its field is gone. */
