@@ -306,6 +306,15 @@ test('what bears a value of the run may come late', async () => {
   expect(acts).toEqual(['click Ana']);
 });
 
+test('what was picked for a value stands for it in later names', async () => {
+  const edits = [{ name: 'Edit Miller Inc' }, { name: 'Edit Miller Ltd' }];
+  const { run, acts } = site([FORM[0]!, ...edits], { late: [{ name: 'Miller Ltd' }] });
+  const pick = click('[typed value]', { picks: true, sends: false });
+  const file = skillFile([typing('Search', 'who'), pick, click('Edit [typed value]', { sends: false })]);
+  expect((await run(file, { who: 'Mil' })).status).toBe('done');
+  expect(acts).toEqual(['type Search Mil', 'click Miller Ltd', 'click Edit Miller Ltd']);
+});
+
 test('a long page is searched by three scrolls', async () => {
   const { run, acts } = site(FORM, { truncated: true });
   await run(skillFile([click('Archive')]));

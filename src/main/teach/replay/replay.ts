@@ -108,7 +108,7 @@ export class Replay {
   /** What the run has begun ends with it, also what waits for the person. */
   readonly #ended = new AbortController();
   readonly #caller: WebCaller;
-  /** The values that were passed or typed: a control's name may echo them. */
+  /** The values that were passed, typed or picked: a control's name may echo them. */
   readonly #bound: string[];
   /** Presses in frames that the page did not show, each with the number of its step. */
   readonly #passedOver: { atStep: number; name: string }[] = [];
@@ -218,6 +218,7 @@ export class Replay {
     const before = step.picks ? this.#search.before : this.#page!.scan.elements;
     await this.#act({ action, ...this.#listed(element) }, (pressed) => this.#vet(step, element, pressed));
     this.#search = { text: '', before };
+    if (step.picks) this.#bound.push(element.name);
     if (isTeachSendStep(step) || step.navigates) this.#unsent = null;
   }
 
