@@ -10,6 +10,7 @@ const MOST_CLEARS = 20;
 /** Ctrl-Y brings back all that those have taken, but the simplest shells don't know it. */
 const BRING_BACK = '\x19';
 const BACKSPACE = '\x7f';
+const [LEFT, RIGHT] = ['\x1b[D', '\x1b[C'];
 
 /** They show shells of their own, or another machine's, which can show them in turn. */
 const WITH_SHELLS = /^(?:tmux|screen|ssh|mosh|docker|podman|kubectl)\b/;
@@ -38,12 +39,35 @@ export const lineOwner = async (
 // oxlint-disable no-control-regex -- pastes are marked by such sequences
 const ONLY_TEXT = /^(?:\x1b\[200~[^\x1b]*\x1b\[201~|[^\x00-\x1f\x7f])+$/;
 const PASTED_LINES = /\x1b\[200~[^\x1b]*[\r\n]/;
+/** Not as a part of another key, such as an arrow. */
+const ESCAPE = /\x1b(?![[O])/;
 // oxlint-enable no-control-regex
 
 export const hasPastedLines = (keys: string): boolean => PASTED_LINES.test(keys);
 
 /** A prompt may hold a clock. */
 const shapeOf = (text: string) => text.replace(/\d/g, '0');
+
+/** Behind an Escape, the keys of vi take each letter for a command: "i" ends that. Elsewhere it is a letter as any other. */
+const leaveViCommands = async (
+  write: (keys: string) => void,
+  screen: Screen,
+  typist: Typist,
+  { quiet, atMost }: { quiet: number; atMost: number },
+) => {
+  let { length } = screen.cursor.before;
+  const hasMovedOn = () => screen.cursor.before.length > length;
+  write('i');
+  await typist.until(hasMovedOn, quiet * 2);
+  if (hasMovedOn()) {
+    write(BACKSPACE);
+    await typist.until(() => !hasMovedOn(), atMost);
+  } else if (screen.cursor.behind.length <= 1) {
+    ({ length } = screen.cursor.before); // upon the last letter; a longer text may be a suggestion
+    write(RIGHT);
+    await typist.until(hasMovedOn, quiet * 2);
+  }
+};
 
 export interface ClearedLine {
   /** The keys that bring it back. */
@@ -63,6 +87,8 @@ export const clearLine = async (
   // What a shell shows at the end of the row stands further off.
   const goesOnBehind = () => /^ ?\S/.test(screen.cursor.behind);
   await typist.until(() => screen.isRead, atMost);
+  const mayBeVi = ESCAPE.test(begun);
+  if (mayBeVi) await leaveViCommands(write, screen, typist, { quiet, atMost });
   const [typed, wentOn] = [screen.cursor, goesOnBehind()];
   /** Other output, such as that of a job, only moves the cursor on. */
   const isBackFrom = ({ line, before }: typeof typed) => {
@@ -82,7 +108,14 @@ export const clearLine = async (
     await typist.silence({ quiet, atMost: quiet * 4 });
   }
   const now = screen.cursor;
-  const isWhole = !goesOnBehind();
+  let isWhole = !goesOnBehind();
+  // In zsh, those keys clear nothing that stood there before the Escape.
+  if (mayBeVi && isWhole) {
+    write(LEFT);
+    await typist.until(() => isBackFrom(now), quiet * 2);
+    isWhole = !isBackFrom(now);
+    write(isWhole ? CLEAR : RIGHT);
+  }
   const isSeen =
     now.line === typed.line && shapeOf(typed.before).startsWith(shapeOf(now.before)) && !(wentOn && isWhole);
   // In zsh, the keys of vi know no Ctrl-Y.

@@ -255,6 +255,7 @@ const PASTED = `\x1b[200~${LINES.join('\n')}\x1b[201~`;
 const BOTH = /\$ echo "ru"n A\r?\n+\r?echo "ru"n B(?: [\b])?$/;
 test.runIf(process.platform === 'linux').each([
   ['behind its end', HERE, LINES[0]!, /\$ echo "ru"n A$/],
+  ['behind an Escape of vi', `set -o vi; ${HERE}`, `${LINES[0]}\x1b`, /\$ echo "ru"n A$/],
   ['in several lines', HERE, PASTED, BOTH],
   ['in several lines of one without Ctrl-Y', WITHOUT_CTRL_Y, PASTED, BOTH],
   ['in one behind another program', ELSEWHERE, LINES[0]!, /[$#] echo "ru"n A$/],
@@ -292,7 +293,7 @@ test('what stands half typed comes back also when the sent command is ended by C
   await start({});
   panes.write('pane', 'echo "ru"n old');
   await expect.poll(output).toContain('old');
-  await panes.send('pane', 'echo "beg"un; sleep 60');
+  await panes.send('pane', `sh -c 'echo "beg"un; exec sleep 60'`); // a shell between two commands may miss the key
   await expect.poll(output).toContain('begun');
   panes.write('pane', '\x03');
   await expect.poll(() => stripAnsi(output())).toMatch(/\^C[^]*"ru"n old$/);
