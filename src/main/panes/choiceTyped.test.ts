@@ -14,8 +14,18 @@ test.each([
 test.each([
   ['443', 2],
   ['2', 2],
+  ['10', 3],
+  ['8080', 4],
   ['500', null],
 ])('"%s" where the choices are numbers', (typed, choice) => {
-  const menu = menuOn(['Which port?', '❯ 1. 80', '  2. 443 (HTTPS)', '  3. Type something.', 'Enter to select'])!;
+  const menu = menuOn([
+    'Which port?',
+    '❯ 1. 80',
+    '  2. 443 (HTTPS)',
+    '  3. 10',
+    '  4. 8080',
+    '  5. Type something.',
+    'Enter to select',
+  ])!;
   expect(choiceTyped(menu, typed)).toBe(choice);
 });
