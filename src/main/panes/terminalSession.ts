@@ -390,8 +390,9 @@ export class TerminalSession implements RunningPane {
     const isQuiet = () => typist.silentMs >= timings.BEFORE_SEND.quiet;
     const isInSight = () => !program.drawsAsKnown || program.input !== null || program.question !== null;
     const takesKeys = () => isInSight() || typist.silentMs >= timings.WORK_SILENCE_MS;
-    const untilQuiet = () =>
-      typist.until(() => refusal() !== undefined || (isQuiet() && takesKeys()), timings.BEFORE_SEND.atMost);
+    // A server in a shell may print without end.
+    const { atMost } = this.#cli.isPlain ? timings.AFTER_ECHO : timings.BEFORE_SEND;
+    const untilQuiet = () => typist.until(() => refusal() !== undefined || (isQuiet() && takesKeys()), atMost);
     await untilQuiet();
     // What stands in its input line then is no text of the person, and the key that sets one aside would end it.
     const isStarting = () => refusal() === undefined && stillStarts(program.rows());
