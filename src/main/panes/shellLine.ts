@@ -19,18 +19,18 @@ const OTHER_PROMPT = /^[^>]{0,60}>+(?:\s|$)/;
 
 /**
  * Whose line Ctrl-U clears there: to an editor or a menu, it may mean anything. Of an interpreter, nothing tells when it
- * has carried out a line.
+ * has carried out a line. null: nothing tells.
  */
 export const lineOwner = async (
   terminal: Pick<Terminal, 'foreground' | 'keyMode'>,
   output: string,
   /** What stands before the cursor: tmux moves it to a prompt that it has drawn earlier. */
   row: string,
-): Promise<'shell' | 'interpreter' | null> => {
+): Promise<'shell' | 'interpreter' | 'editor' | null> => {
   if (readsCommand(output)) return 'shell';
   const [program, mode] = await Promise.all([terminal.foreground(), terminal.keyMode()]);
   if (program && mode && (program.isOwn || !mode.byKey)) return 'shell';
-  if (program && hasOtherScreen(output) && !WITH_SHELLS.test(program.name)) return null;
+  if (program && hasOtherScreen(output) && !WITH_SHELLS.test(program.name)) return 'editor';
   // As on another machine.
   if (looksLikeShellPrompt(output) || looksLikeShellPrompt(row.split('│').at(-1)!)) return 'shell';
   return OTHER_PROMPT.test(lastRow(output)) ? 'interpreter' : null;

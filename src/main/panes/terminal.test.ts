@@ -309,6 +309,15 @@ test('a command is kept where the cursor stands within what is half typed', asyn
   await expect.poll(output).toContain('run ocld');
 });
 
+test.runIf(process.platform === 'linux')('an editor gets what is sent, also behind several lines', async () => {
+  await start({});
+  panes.write('pane', `printf '\\e[?1049h'; stty -icanon; head -2 > heard\r`);
+  await expect.poll(output).toContain('\x1b[?1049h');
+  panes.write('pane', PASTED);
+  await panes.send('pane', ':wq');
+  await expect.poll(() => readFileSync(join(work, 'heard'), 'utf8')).toContain(':wq');
+});
+
 test('a command is kept where several lines have been begun, and no prompt tells whose they are', async () => {
   await start({});
   panes.write('pane', 'stty -icanon; cat\r'); // as tmux takes them

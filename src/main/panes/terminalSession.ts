@@ -319,10 +319,11 @@ export class TerminalSession implements RunningPane {
     await this.#typist.until(() => screen.isRead, settle.atMost);
     const owner = await lineOwner(this.#terminal, output, screen.cursor.before);
     const write = (keys: string) => this.#terminal.write(keys);
-    const cleared = owner && (await clearLine(write, screen, this.#typist, this.#begun, settle));
+    const hasLine = owner === 'shell' || owner === 'interpreter';
+    const cleared = hasLine && (await clearLine(write, screen, this.#typist, this.#begun, settle));
     this.#shellScreen = undefined;
     // Their prompt stands further up, so that nothing tells whose lines they are.
-    if (!cleared) return hasPastedLines(this.#begun) ? this.#refuse('draft') : type();
+    if (!cleared) return !owner && hasPastedLines(this.#begun) ? this.#refuse('draft') : type();
     const { keys, isWhole } = cleared;
     if (!isWhole || (keys && owner === 'interpreter')) {
       write(keys);
