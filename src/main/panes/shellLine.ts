@@ -74,7 +74,13 @@ export interface ClearedLine {
   keys: string;
   /** Nothing is left behind the cursor. */
   isWhole: boolean;
+  /** What stands before the cursor now. */
+  prompt: string;
 }
+
+/** Whether nothing has been typed behind the same prompt, which may name another folder by now. */
+export const isEmptyLine = ({ cursor }: Screen, prompt: string): boolean =>
+  cursor.before.slice(-2) === prompt.slice(-2);
 
 export const clearLine = async (
   write: (keys: string) => void,
@@ -120,5 +126,5 @@ export const clearLine = async (
     now.line === typed.line && shapeOf(typed.before).startsWith(shapeOf(now.before)) && !(wentOn && isWhole);
   // In zsh, the keys of vi know no Ctrl-Y.
   const all = wentOn ? BRING_BACK : ONLY_TEXT.test(begun) ? begun : BRING_BACK + BACKSPACE;
-  return { keys: isSeen ? typed.before.slice(now.before.length) : all, isWhole };
+  return { keys: isSeen ? typed.before.slice(now.before.length) : all, isWhole, prompt: now.before };
 };

@@ -289,14 +289,17 @@ test('beside a job that prints, a sent command brings no older text into an empt
   expect(output()).not.toContain('run old');
 });
 
-test('what stands half typed comes back also when the sent command is ended by Ctrl-C', async () => {
+test.each([
+  ['by Ctrl-C', `sh -c 'echo "beg"un; exec sleep 60'`, '\x03'], // a shell between two commands may miss the key
+  ['by a key, as a pager is', 'read -rsn1 -p "beg"un', 'q'],
+])('what stands half typed comes back also when the sent command is ended %s', async (_, command, key) => {
   await start({});
   panes.write('pane', 'echo "ru"n old');
   await expect.poll(output).toContain('old');
-  await panes.send('pane', `sh -c 'echo "beg"un; exec sleep 60'`); // a shell between two commands may miss the key
+  await panes.send('pane', command);
   await expect.poll(output).toContain('begun');
-  panes.write('pane', '\x03');
-  await expect.poll(() => stripAnsi(output())).toMatch(/\^C[^]*"ru"n old$/);
+  panes.write('pane', key);
+  await expect.poll(() => stripAnsi(output())).toMatch(/begun[^]*"ru"n old$/);
 });
 
 test('a command is kept where the cursor stands within what is half typed', async () => {

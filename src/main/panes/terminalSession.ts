@@ -19,7 +19,7 @@ import { wordsOf } from './lastAnswer.ts';
 import { HEARING_TIMINGS, isEffortCommand, Receipts, startsAnew } from './receipts.ts';
 import { Screen } from './screen.ts';
 import { ScrollbackBuffer } from './scrollback.ts';
-import { clearLine, hasPastedLines, lineOwner } from './shellLine.ts';
+import { clearLine, hasPastedLines, isEmptyLine, lineOwner } from './shellLine.ts';
 import { type Stopped, Stopper, STOPPING_TIMINGS } from './stopper.ts';
 import { say } from './texts.ts';
 import { TerminalQuestions } from './terminalQuestions.ts';
@@ -118,7 +118,7 @@ export class TerminalSession implements RunningPane {
   /** What he types while a prompt of ours stands in the input line. */
   #heldKeys: string[] | undefined;
   /** What he had begun to type in a shell: it comes back with the next prompt there, unless he goes on before. */
-  #lineAside: { keys: string; at: number } | undefined;
+  #lineAside: { keys: string; prompt: string; at: number } | undefined;
   /** The keys that he has pressed there since his last Enter. */
   #begun = '';
   /** That of a shell, only while it is looked at. */
@@ -144,7 +144,7 @@ export class TerminalSession implements RunningPane {
         sink(event);
         const begins = event.type === 'status' && (event.status === 'thinking' || event.status === 'tool_use');
         if (begins && this.#mustRest?.()) void this.interrupt(this.#mustRest);
-        if (event.type === 'status' && event.status === 'idle') this.#bringLineBack();
+        if (event.type === 'status' && event.status === 'idle') void this.#bringLineBack();
       },
       timings,
       silentMs: () => this.#typist.silentMs,
@@ -312,10 +312,8 @@ export class TerminalSession implements RunningPane {
   async #besideLine(type: () => Promise<Delivery>): Promise<Delivery> {
     if (this.#lastKeyAt === -Infinity) return type();
     const output = this.#output.tail(SCREEN_WINDOW);
-    const { cols, rows } = this.#terminal;
     const settle = this.#options.timings.AFTER_ECHO;
-    const screen = (this.#shellScreen = new Screen({ cols, rows }));
-    screen.write(output);
+    const screen = (this.#shellScreen = this.#drawShell(output));
     await this.#typist.until(() => screen.isRead, settle.atMost);
     const owner = await lineOwner(this.#terminal, output, screen.cursor.before);
     const write = (keys: string) => this.#terminal.write(keys);
@@ -324,7 +322,7 @@ export class TerminalSession implements RunningPane {
     this.#shellScreen = undefined;
     // Their prompt stands further up, so that nothing tells whose lines they are.
     if (!cleared) return !owner && hasPastedLines(this.#begun) ? this.#refuse('draft') : type();
-    const { keys, isWhole } = cleared;
+    const { keys, isWhole, prompt } = cleared;
     if (!isWhole || (keys && owner === 'interpreter')) {
       write(keys);
       return this.#refuse('draft');
@@ -334,19 +332,37 @@ export class TerminalSession implements RunningPane {
     if (delivery !== 'taken') write(keys);
     else {
       this.#begun = '';
-      if (keys) this.#lineAside = { keys, at };
+      this.#lastKeyAt = -Infinity;
+      if (keys) this.#lineAside = { keys, prompt, at };
     }
     return delivery;
   }
 
-  #bringLineBack(): void {
-    if (!this.#lineAside || this.#heldKeys) return;
-    const { keys, at } = this.#lineAside;
+  #drawShell(output: string): Screen {
+    const { cols, rows } = this.#terminal;
+    const screen = new Screen({ cols, rows });
+    screen.write(output);
+    return screen;
+  }
+
+  async #bringLineBack(): Promise<void> {
+    const aside = this.#lineAside;
+    if (!aside || this.#heldKeys) return;
+    const { keys, prompt, at } = aside;
+    const goesOn = this.#lastKeyAt > at && !(await this.#standsBehind(prompt));
+    if (this.#lineAside !== aside || this.#heldKeys) return; // the next command is on its way
     this.#lineAside = undefined;
-    if (this.#lastKeyAt > at) return;
+    if (goesOn) return;
     this.#terminal.write(keys);
     this.#begun = keys;
     this.#lastKeyAt = performance.now();
+  }
+
+  /** What the person has typed meanwhile was for the program that ran, such as a pager. */
+  async #standsBehind(prompt: string): Promise<boolean> {
+    const screen = this.#drawShell(this.#output.tail(SCREEN_WINDOW));
+    await this.#typist.until(() => screen.isRead, this.#options.timings.AFTER_ECHO.atMost);
+    return isEmptyLine(screen, prompt);
   }
 
   /** Also until its program has started. */
