@@ -39,6 +39,8 @@ export const lineOwner = async (
 // oxlint-disable no-control-regex -- pastes are marked by such sequences
 const ONLY_TEXT = /^(?:\x1b\[200~[^\x1b]*\x1b\[201~|[^\x00-\x1f\x7f])+$/;
 const PASTED_LINES = /\x1b\[200~[^\x1b]*[\r\n]/;
+/** Else the cursor stands at the end of the line, and what goes on behind it is a shell's suggestion. */
+const MOVES_CURSOR = /[\x01\x02]|\x1b(?!\[20[01]~|[[O][AB])/;
 /** Not as a part of another key, such as an arrow. */
 const ESCAPE = /\x1b(?![[O])/;
 // oxlint-enable no-control-regex
@@ -122,8 +124,8 @@ export const clearLine = async (
     isWhole = !isBackFrom(now);
     write(isWhole ? CLEAR : RIGHT);
   }
-  const isSeen =
-    now.line === typed.line && shapeOf(typed.before).startsWith(shapeOf(now.before)) && !(wentOn && isWhole);
+  const isCut = wentOn && isWhole && MOVES_CURSOR.test(begun);
+  const isSeen = now.line === typed.line && shapeOf(typed.before).startsWith(shapeOf(now.before)) && !isCut;
   // In zsh, the keys of vi know no Ctrl-Y.
   const all = wentOn ? BRING_BACK : ONLY_TEXT.test(begun) ? begun : BRING_BACK + BACKSPACE;
   return { keys: isSeen ? typed.before.slice(now.before.length) : all, isWhole, prompt: now.before };
