@@ -61,6 +61,9 @@ interface SessionOptions {
 /** The CLIs would overlook the words: "/new page is blank" would end the conversation, and reach nobody. */
 const seemsToStartAnew = (text: string) => /^\/(?:clear|new|reset)\s+\S/.test(text);
 
+/** At a typed tab, a shell would complete a word. */
+const needsPaste = (text: string) => /[\t\n]/.test(text);
+
 const CTRL_C = '\x03';
 /** Ctrl-Z. */
 const SUSPEND = '\x1a';
@@ -283,7 +286,7 @@ export class TerminalSession implements RunningPane {
     const isHeldBack =
       (await this.#untilPersonPauses(refusal)) ??
       (await this.#endTurnFor(prompt, mayInterrupt, refusal)) ??
-      (await this.#untilItListens(refusal));
+      (await this.#untilItListens(prompt, refusal));
     if (isHeldBack) return isHeldBack;
     const type = async (returned?: string): Promise<Delivery> => {
       const whyNot = await this.#findInputLine(refusal);
@@ -401,14 +404,14 @@ export class TerminalSession implements RunningPane {
     return refusal() ?? (hasStopped ? undefined : this.#refuse('works'));
   }
 
-  async #untilItListens(refusal: Refusal): Promise<Delivery | undefined> {
+  async #untilItListens(prompt: string, refusal: Refusal): Promise<Delivery | undefined> {
     const { timings } = this.#options;
     const [program, typist] = [this.#program, this.#typist];
     const isQuiet = () => typist.silentMs >= timings.BEFORE_SEND.quiet;
     const isInSight = () => !program.drawsAsKnown || program.input !== null || program.question !== null;
     const takesKeys = () => isInSight() || typist.silentMs >= timings.WORK_SILENCE_MS;
-    // A server in a shell may print without end.
-    const { atMost } = this.#cli.isPlain ? timings.AFTER_ECHO : timings.BEFORE_SEND;
+    // A server in a shell may print without end. Only a shell that reads a command takes several lines as they are.
+    const { atMost } = this.#cli.isPlain && !needsPaste(prompt) ? timings.AFTER_ECHO : timings.BEFORE_SEND;
     const untilQuiet = () => typist.until(() => refusal() !== undefined || (isQuiet() && takesKeys()), atMost);
     await untilQuiet();
     // What stands in its input line then is no text of the person, and the key that sets one aside would end it.
@@ -482,7 +485,7 @@ export class TerminalSession implements RunningPane {
     const { isWithdrawn, mayBegin, returned = '' } = wish;
     // Gemini CLI would overlook a blank.
     if (isText) this.#terminal.write('\\'); // before the paste: in a long one, Codex would overlook it
-    const shellPastes = /[\t\n]/.test(prompt) && this.#shellTakesPaste();
+    const shellPastes = needsPaste(prompt) && this.#shellTakesPaste();
     const isSeen = await typist.enterText(prompt, { background, shellPastes });
     if (program.question) program.lookForPrompt(); // it has come during the paste
     if (!isSeen || !this.#terminal.running || program.holdsPrompts || isWithdrawn() || !mayBegin()) return false;
@@ -519,7 +522,7 @@ export class TerminalSession implements RunningPane {
     return false;
   }
 
-  /** At a typed tab, a shell would complete a word. It has this mode on while it reads a command. */
+  /** It has this mode on while it reads a command. */
   #shellTakesPaste(): boolean {
     return this.#cli.isPlain && takesPaste(this.#output.tail(SCREEN_WINDOW));
   }
