@@ -46,6 +46,7 @@ const ESCAPE = /\x1b(?![[O])/;
 // oxlint-enable no-control-regex
 
 export const hasPastedLines = (keys: string): boolean => PASTED_LINES.test(keys);
+export const hasEscape = (keys: string): boolean => ESCAPE.test(keys);
 
 /** A prompt may hold a clock. */
 const shapeOf = (text: string) => text.replace(/\d/g, '0');
@@ -95,7 +96,7 @@ export const clearLine = async (
   // What a shell shows at the end of the row stands further off.
   const goesOnBehind = () => /^ ?\S/.test(screen.cursor.behind);
   await typist.until(() => screen.isRead, atMost);
-  const mayBeVi = ESCAPE.test(begun);
+  const mayBeVi = hasEscape(begun);
   if (mayBeVi) await leaveViCommands(write, screen, typist, { quiet, atMost });
   const [typed, wentOn] = [screen.cursor, goesOnBehind()];
   /** Other output, such as that of a job, only moves the cursor on. */

@@ -331,6 +331,16 @@ test('a command is kept where several lines have been begun, and no prompt tells
   expect(output()).not.toContain('new');
 });
 
+test('nothing is typed behind an Escape where an editor in a tmux may have it', async () => {
+  await start({});
+  panes.write('pane', `printf '\\e[?1049h'\r`);
+  await expect.poll(output).toContain('\x1b[?1049h');
+  panes.write('pane', 'echo "ru"n old\x1b');
+  await expect.poll(output).toMatch(/old$/);
+  expect(await panes.send('pane', ':w')).toBe('takenBack');
+  expect(output()).toMatch(/old$/);
+});
+
 test('a command is kept while the history is searched, and what was found stands there', async () => {
   await start({});
   panes.write('pane', 'echo "ru"n old\r');

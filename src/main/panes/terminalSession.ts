@@ -5,7 +5,7 @@ import { isTerminalReport, isTyped } from '@halvek/shared/terminalReport';
 import { KILL_GRACE_MS } from '../common/processGroup.ts';
 import { isMenu, isView, stillStarts, waitsForPrompt } from './agentScreen.ts';
 import type { AnswerResult, Delivery, PaneSink, PendingPrompt, RunningPane, SendOptions } from './contract.ts';
-import { takesPaste } from './detect.ts';
+import { hasOtherScreen, takesPaste } from './detect.ts';
 import {
   CANCELLING_KEYS,
   OBSERVING_TIMINGS,
@@ -19,7 +19,7 @@ import { wordsOf } from './lastAnswer.ts';
 import { HEARING_TIMINGS, isEffortCommand, Receipts, startsAnew } from './receipts.ts';
 import { Screen } from './screen.ts';
 import { ScrollbackBuffer } from './scrollback.ts';
-import { clearLine, hasPastedLines, isEmptyLine, lineOwner } from './shellLine.ts';
+import { clearLine, hasEscape, hasPastedLines, isEmptyLine, lineOwner } from './shellLine.ts';
 import { type Stopped, Stopper, STOPPING_TIMINGS } from './stopper.ts';
 import { say } from './texts.ts';
 import { TerminalQuestions } from './terminalQuestions.ts';
@@ -321,10 +321,12 @@ export class TerminalSession implements RunningPane {
     const owner = await lineOwner(this.#terminal, output, screen.cursor.before);
     const write = (keys: string) => this.#terminal.write(keys);
     const hasLine = owner === 'shell' || owner === 'interpreter';
-    const cleared = hasLine && (await clearLine(write, screen, this.#typist, this.#begun, settle));
+    // In a tmux, an editor's text can look like a prompt: to leave vi's commands there would write into the file.
+    const mayBeEditor = hasLine && hasOtherScreen(output) && hasEscape(this.#begun);
+    const cleared = hasLine && !mayBeEditor && (await clearLine(write, screen, this.#typist, this.#begun, settle));
     this.#shellScreen = undefined;
     // Their prompt stands further up, so that nothing tells whose lines they are.
-    if (!cleared) return !owner && hasPastedLines(this.#begun) ? this.#refuse('draft') : type();
+    if (!cleared) return mayBeEditor || (!owner && hasPastedLines(this.#begun)) ? this.#refuse('draft') : type();
     const { keys, isWhole, prompt } = cleared;
     if (!isWhole || (keys && owner === 'interpreter')) {
       write(keys);
