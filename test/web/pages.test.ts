@@ -475,7 +475,7 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
       `<form onsubmit="event.preventDefault(); title.value = Object.values(taken).join(' ')">
       <input aria-label="Amount" oninput="const digits = value.replace(/\\D/g, ''), at = selectionStart;
         value = digits.slice(0, -2) + ',' + digits.slice(-2); setSelectionRange(at, at);
-        setTimeout(() => setSelectionRange(99, 99), 5)">
+        setTimeout(() => setSelectionRange(99, 99), 30)">
       <input aria-label="Date" value="__.__" onfocus="setSelectionRange(0, 0)" oninput="
         const digits = [...value.slice(0, 5).replace(/\\D/g, '')];
         value = '__.__'.replace(/_/g, () => digits.shift() ?? '_');

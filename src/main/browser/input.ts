@@ -14,17 +14,17 @@ import { say } from './texts.ts';
 const CURSOR_TRAVEL_MS = 300;
 /** So many keys are sent before anyone can stop the typing. */
 const TYPE_CHUNK = 32;
-/**
- * Many a field writes an amount, a date or a number its own way after each key, and moves the cursor up to 10 ms later, or with
- * the next frame. No such text is longer than this.
- */
+/** No text that a field writes its own way is longer. */
 const FORMATTED_MAX = 40;
-export const KEY_PAUSE_MS = 20;
-/** Settles as soon as it has, by its own clock. What is not drawn has no frames. */
-const untilFollowed = `(() => {
-  const passed = (ms) => new Promise((resolve) => setTimeout(resolve, ms));
-  return Promise.race([passed(${KEY_PAUSE_MS}), Promise.all([passed(10), new Promise(requestAnimationFrame)])]);
-})()`;
+/**
+ * Many a field writes an amount, a date or a number its own way after each key, and moves the cursor some time later: two
+ * frames, or as soon as a script has an answer.
+ */
+export const KEY_PAUSE_MS = 40;
+/** By the page's own clock. What is not drawn has no frames. */
+const passed = (ms: number) => `new Promise((resolve) => setTimeout(resolve, ${ms}))`;
+const untilFormatted = passed(KEY_PAUSE_MS);
+const untilDrawn = `Promise.race([${passed(20)}, Promise.all([${passed(10)}, new Promise(requestAnimationFrame)])])`;
 
 const focused = () => pageFunction('focus', 'focused');
 
@@ -203,15 +203,14 @@ export class PaneInput {
     keys: string,
     earlier: number | undefined,
     leaving: () => void,
-    { typedBefore = 0, total = keys.length, mayBeFormatted = false } = {},
+    { typedBefore = 0, total = keys.length, pause = 'Promise.resolve()' } = {},
   ): Promise<number> {
     let taken: number | undefined;
     if (earlier !== undefined) {
       const page = this.#pane.page();
-      const look = mayBeFormatted ? `${untilFollowed}.then(() => evuHands.taken())` : 'evuHands.taken()';
       let followed: Promise<number | undefined> | undefined;
       await page.typeKeys(keys, leaving, () => {
-        followed = page.run(look, HANDS_WORLD).catch(ignoreGone);
+        followed = page.run(`${pause}.then(() => evuHands.taken())`, HANDS_WORLD).catch(ignoreGone);
         followed.catch(() => {}); // awaited below
       });
       taken = await followed;
@@ -261,12 +260,13 @@ export class PaneInput {
       await page.insertText(line, goesOn);
     } else {
       const keys = Array.from(line);
-      const mayBeFormatted = keys.length <= FORMATTED_MAX;
+      const isShort = keys.length <= FORMATTED_MAX;
+      const pause = isShort ? (/\d/.test(line) ? untilFormatted : untilDrawn) : undefined;
       let taken: number | undefined = await pane.askHands('taken()');
       while (keys.length > 0) {
         if (!goesOn()) return false;
-        const chunk = keys.splice(0, mayBeFormatted ? 1 : TYPE_CHUNK).join('');
-        const typing = this.#typeKeys(chunk, taken, goesOn, { typedBefore: typed, total: text.length, mayBeFormatted });
+        const chunk = keys.splice(0, isShort ? 1 : TYPE_CHUNK).join('');
+        const typing = this.#typeKeys(chunk, taken, goesOn, { typedBefore: typed, total: text.length, pause });
         taken = await typing.catch((error: unknown) => {
           const isPartial = typed > 0 && error instanceof PersonTypesBesideError;
           throw isPartial ? new TypingStoppedError(typed, 'The user is typing in this window, so ') : error;
