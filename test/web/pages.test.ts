@@ -447,8 +447,12 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
       'Dear &lt;Ann&gt;,<p style=""><br></p><p style="">Bob</p>',
       'a\nb',
     ]);
-    await act(list, 'Letter', 'type', { text: '- a\n- b', replace: true });
-    expect(await it.inPage('letter.innerHTML')).toBe('- a<br>- b'); // it may make a list of that
+    // It may make a list of the first, and HTML would lose something of the others.
+    for (const text of ['- a\n- b', 'a:\n  b\tc', '\nBob']) {
+      await it.inPage('void (letter.innerHTML = "<p>old</p>")');
+      await act(list, 'Letter', 'type', { text, replace: true });
+      expect(await it.inPage('letter.innerHTML')).toBe(text.replaceAll('\n', '<br>'));
+    }
     expect(await act(list, 'Letter', 'type', { text: '', replace: true })).toMatchObject({ ok: true });
     expect(await it.inPage('letter.innerText.trim()')).toBe('');
   });

@@ -35,12 +35,14 @@ export const paste = async (focused: () => Element | null, text: string, until: 
     return !box.dispatchEvent(event);
   };
   // Of lines, many editors make a single paragraph, although Enter begins a new one there. They make lists of Markdown, but
-  // not if they are given HTML. Of these two, one would ask what to do with that, and the other begin with an empty line.
-  const MARKDOWN = /^\s*([-*+>]|#+|\d+[.)]) |\*\*|`|\]\(/m;
-  const isOfParagraphs = box.matches(':not(.jodit-wysiwyg,.sun-editor-editable):has(> p)') && !MARKDOWN.test(text);
+  // not if they are given HTML. That loses tabs and indents, and a line break at the beginning. Of these two, one would ask
+  // what to do with it, and the other begin with an empty line.
+  const PLAIN = /^\s*([-*+>]|#+|\d+[.)]) |\*\*|`|\]\(|\t|^ /m;
+  const isOfParagraphs =
+    lines[0] && box.matches(':not(.jodit-wysiwyg,.sun-editor-editable):has(> p)') && !PLAIN.test(text);
   const paragraph = document.createElement('p');
   const toHtml = (line: string, at: number) => {
-    paragraph.textContent = line.replace(/^ | (?= )/g, '\u00A0');
+    paragraph.textContent = line.replace(/ (?= )/g, '\u00A0');
     // The first goes on where the cursor is. Without an attribute, some editors see only plain text in the others.
     return at === 0 ? paragraph.innerHTML : `<p style="">${paragraph.innerHTML || '<br>'}</p>`;
   };
