@@ -418,7 +418,7 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
       `<div><div><textarea aria-label="Code" style="opacity: 0; width: 1px" onpaste="event.preventDefault();
         this.parentElement.nextSibling.innerText = event.clipboardData.getData('text/plain')"></textarea></div><pre></pre></div>`,
     );
-    expect(await act(code, 'Code', 'type', { text: 'let a = 1' })).toMatchObject({ ok: true });
+    expect(controlsOf(await act(code, 'Code', 'type', { text: 'let a = 1' }))).toEqual(['#0 textbox "Code"']); // not "[empty]"
 
     const refused = await it.list(
       '/refused',

@@ -35,7 +35,7 @@ export const scan = (
   const active = get(document, 'activeElement');
   const hasFocus = active !== null && !['html', 'body'].includes(page.tag(active));
   const fieldOf = (element: Element, index: number) => {
-    if (!page.isTextEntry(element) || page.credentialOf(element)) return [];
+    if (!page.isTextEntry(element) || page.credentialOf(element) || page.isKeyBox(element)) return [];
     const isBox = page.isFormControl(element);
     const { body, hands: its } = page.editorIn(element) ?? { body: element as HTMLElement, hands };
     const text = (isBox ? get(element as HTMLInputElement, 'value') : get(body, 'innerText')).trim();

@@ -59,6 +59,12 @@ export const visibility = (before: Clickable) => {
     const isDrawnAnew = isMarked(element) || (isCombobox(element) && !closest(parentOf(element)!, '[role=combobox]'));
     return isDrawnAnew ? boxesAround(element).find(isShown) : editorAround(element);
   };
+  /** Whether it only takes the keys of an editor: what it holds itself is a line of the text, or nothing. */
+  const isKeyBox = (box: Element): boolean => {
+    const around = tag(box) === 'textarea' ? parentOf(box) : null;
+    if (!around) return false;
+    return handleOf(box) !== box || (!isSized(around) && computedOf(around).overflow === 'hidden');
+  };
   const visible = (element: Element) => handleOf(element) !== undefined;
   const showsFrame = (frame: Element): boolean =>
     isShown(frame) &&
@@ -226,6 +232,7 @@ export const visibility = (before: Clickable) => {
   return {
     ...before,
     handleOf,
+    isKeyBox,
     visible,
     showsFrame,
     composedParent,
