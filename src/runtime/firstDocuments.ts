@@ -36,7 +36,7 @@ class FirstDocuments {
   #hold(paused: Paused): void {
     const { requestId, frameId, request } = paused;
     const found = this.#new.get(frameId);
-    if (request.url.startsWith(nothing)) this.#new.delete(frameId);
+    if (request.url === nothing) this.#new.delete(frameId);
     else if (found?.decide) return void found.decide(paused, this.#browser);
     else if (found) return void (found.paused = paused);
     this.#browser.send('Fetch.continueRequest', { requestId }).catch(ignoreGone);

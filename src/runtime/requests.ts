@@ -5,7 +5,7 @@ import type { Downloads } from './downloads.ts';
 import { type LoadFailure, loadFailure } from './loadFailure.ts';
 import { fromView, isLocal, localPattern, readLocal } from './localFiles.ts';
 import type { PageQuestions } from './pageQuestions.ts';
-import { apart } from './uiServer.ts';
+import { nothing } from './uiServer.ts';
 import type { Navigation } from './view.ts';
 
 /** No page is ever loaded from here: on the way to it, a page tells whether it holds unsaved text. */
@@ -120,7 +120,7 @@ export class PageRequests {
     if (leadsToProgram(paused) && !mayOpenDialogs()) return refuse();
     if (mainFrame && asksToSignIn(paused) && !mayOpenDialogs()) return this.#withoutSignIn(paused, session);
     if (reason || status !== undefined) return goOn();
-    if (request.url === LEAVES || request.url === apart) return refuse();
+    if (request.url === LEAVES || request.url === nothing) return refuse();
     // A frame can name the address that we went back to, which the page itself may have put into the history.
     const isOurs = mainFrame && request.url === this.#sentTo;
     const by = redirectedRequestId ? 'redirect' : isOurs ? 'app' : 'page';
