@@ -67,5 +67,13 @@ export const keepShortcuts: PageCalls['keepShortcuts'] = () => {
     lead(event, event.button === 3 ? 'back' : event.button === 4 ? 'forward' : undefined),
   );
   refuseLast('contextmenu', (event) => !hasUseForMenu(event));
-  addEventListener('wheel', (event) => event.ctrlKey && event.preventDefault(), { capture: true, passive: false });
+  // Not at the window: in all but the first document of a view, the browser scrolls without asking there, also the page's own
+  // listeners, unless an element has one.
+  const keepSize = () =>
+    document.documentElement.addEventListener('wheel', (event) => event.ctrlKey && event.preventDefault(), {
+      capture: true,
+      passive: false,
+    });
+  if (document.documentElement) keepSize();
+  else addEventListener('DOMContentLoaded', keepSize);
 };
