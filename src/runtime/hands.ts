@@ -9,7 +9,9 @@ import { sentTexts } from './sentTexts.ts';
 /** The world of the page's scripts that know whose hands are on it, see `page/hands/watch.ts`. */
 export const HANDS_WORLD = 'hands';
 const { pageFunction } = pageFolder(new URL('page/hands/', import.meta.url));
-const PARTS = ['fields', 'drafts', 'botTexts', 'aim', 'frames', 'keys'];
+/** Shared with other scripts of ours that look at pages. */
+export const PAGE_TREE = pageFunction('tree');
+const PARTS = ['tree', 'fields', 'drafts', 'botTexts', 'aim', 'frames', 'keys'];
 const watchScript = () =>
   `${pageFunction('watch')}(${AGENTS_TWIST}, { ${PARTS.map((part) => `${part}: ${pageFunction(part)}`).join()} })`;
 

@@ -16,7 +16,7 @@ export const clickable = (before: Elements) => {
   const MAX_HEIGHT = innerHeight / 2;
 
   const isNamed = (element: Element) =>
-    /\S/.test(get(element, 'textContent') ?? '') ||
+    /\S/.test(before.textIn(element)) ||
     [element, ...all(element, '[title],[aria-label],[alt]')].some((one) =>
       ['title', 'aria-label', 'alt'].some((name) => attr(one, name)?.trim()),
     );
@@ -45,13 +45,9 @@ export const clickable = (before: Elements) => {
   /** An icon that the styles draw. The page keeps the mouse from selecting it, as it is there to be pressed. */
   const isIcon = (element: Element) =>
     Boolean(attr(element, 'title')?.trim()) &&
-    !/\S/.test(get(element, 'textContent') ?? '') &&
+    !/\S/.test(before.textIn(element)) &&
     isKept(element) &&
     !isKept(before.parentOf(element));
-  const elementsOf = function* (root: Document): Generator<Element> {
-    const walker = Document.prototype.createTreeWalker.call(document, root, NodeFilter.SHOW_ELEMENT);
-    for (let at = walker.nextNode(); at; at = walker.nextNode()) yield at as Element;
-  };
   /** Tells of each element, asked in the order of the page, whether it is such a part. */
   const partSeeker = () => {
     const body: Element | null = get(document, 'body');
@@ -74,7 +70,7 @@ export const clickable = (before: Elements) => {
   };
   let found: Element[] | undefined;
   /** Those beside the controls, in the order of the page. */
-  const clickableParts = () => (found ??= elementsOf(document).filter(partSeeker()).toArray());
+  const clickableParts = () => (found ??= before.elementsIn(document).filter(partSeeker()).toArray());
   const isPart = (element: Element) => !matches(element, INTERACTIVE);
   /** Whether a click there, within a row, is one on a button of that row. */
   const isOfAnother = (row: Element, hit: Element): boolean => {
@@ -82,5 +78,5 @@ export const clickable = (before: Elements) => {
     return pressed !== null && pressed !== row && contains(row, pressed);
   };
 
-  return { ...before, elementsOf, partSeeker, clickableParts, isOfAnother };
+  return { ...before, partSeeker, clickableParts, isOfAnother };
 };

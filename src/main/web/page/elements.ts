@@ -1,4 +1,5 @@
 import type { Hands } from '../../../runtime/page/contract.ts';
+import type { Tree } from '../../../runtime/page/hands/tree.ts';
 import type { PreludeConfig } from './contract.ts';
 
 export type Elements = ReturnType<typeof elements>;
@@ -9,27 +10,73 @@ type Reader = (element: Element | null) => string;
  * never what a person typed; the test for secrets reads everything, and only its yes or no leaves the page. The page
  * cannot run during one script, so what is remembered here is never stale.
  */
-export const elements = (config: PreludeConfig, flatten: (text: string) => string) => {
-  /** The fields of a form hide its members, and named pictures those of the document: this asks the prototype. */
-  const get = <T extends Node, K extends keyof T>(node: T, name: K): T[K] =>
-    Reflect.get(Object.getPrototypeOf(node), name, node);
+export const elements = (config: PreludeConfig, flatten: (text: string) => string, tree: Tree) => {
+  const { get, isElement, shadowOf, hostAround, contains, focused } = tree;
   const { prototype: anyElement } = Element;
   const attr = (element: Element, name: string) => anyElement.getAttribute.call(element, name);
   const boxOf = (element: Element) => anyElement.getBoundingClientRect.call(element);
   const matches = (element: Element, selector: string) => anyElement.matches.call(element, selector);
-  const closest = (element: Element, selector: string): Element | null => anyElement.closest.call(element, selector);
-  const contains = (outer: Node, inner: Node | null) => Node.prototype.contains.call(outer, inner);
-  const all = (root: Node & ParentNode, selector: string): Element[] => [
+  const query = (root: Node & ParentNode, selector: string): Element[] => [
     ...get(root, 'querySelectorAll').call(root, selector),
   ];
-  const byId = (id: string) => Document.prototype.getElementById.call(document, id);
-  const idsOf = (element: Element, name: string) => (attr(element, name) ?? '').split(/\s+/).filter(Boolean);
-  const parentOf = (node: Node): Element | null => get(node, 'parentElement');
+  /** What has an open shadow root or a slot in it: the browser itself would not find all that is drawn there. */
+  let deep: Set<Node> | undefined;
+  const findDeep = (): Set<Node> => {
+    const found = new Set<Node>();
+    const mark = (element: Element) => {
+      for (let at: Element | null = element; at && !found.has(at); at = tree.parentOf(at)) found.add(at);
+    };
+    const lookIn = (root: Document | ShadowRoot) => {
+      for (const element of query(root, '*')) {
+        const shadow = element.shadowRoot && shadowOf(element); // most have none, and are asked faster so
+        if (!shadow) continue;
+        [element, ...query(shadow, 'slot')].forEach(mark);
+        lookIn(shadow);
+      }
+    };
+    lookIn(document);
+    return found.size > 0 ? found.add(document) : found;
+  };
+  const isDeep = (node: Node) => (deep ??= findDeep()).has(node);
+  /** Known already: a key of the person's must not wait for a look at the whole page. */
+  const isFlat = () => deep?.size === 0;
+  const parentOf = (node: Node): Element | null => (isFlat() ? get(node, 'parentElement') : tree.parentOf(node));
+  const closest = (element: Element, selector: string): Element | null =>
+    isFlat() ? anyElement.closest.call(element, selector) : tree.closest(element, selector);
+  const all = (root: Node & ParentNode, selector: string): Element[] =>
+    isDeep(root)
+      ? tree.partsOf(root).flatMap((part) => {
+          if (!isElement(part)) return [];
+          return matches(part, selector) ? [part, ...all(part, selector)] : all(part, selector);
+        })
+      : query(root, selector);
+  /** All that is in it, in the order of the page: elements, or texts. */
+  const nodesIn = function* <T extends Node>(root: Node, kind: number): Generator<T> {
+    if (!isDeep(root)) {
+      const walker = Document.prototype.createTreeWalker.call(document, root, kind);
+      for (let at = walker.nextNode(); at; at = walker.nextNode()) yield at as T;
+      return;
+    }
+    for (const part of tree.partsOf(root)) {
+      if (kind === (isElement(part) ? NodeFilter.SHOW_ELEMENT : isText(part) && NodeFilter.SHOW_TEXT)) yield part as T;
+      if (isElement(part)) yield* nodesIn<T>(part, kind);
+    }
+  };
+  const elementsIn = (root: Node) => nodesIn<Element>(root, NodeFilter.SHOW_ELEMENT);
+  const textsIn = (root: Node) => nodesIn<Text>(root, NodeFilter.SHOW_TEXT);
+  /** What an attribute names by ids. */
+  const referredBy = (element: Element, name: string): Element[] => {
+    const ids = (attr(element, name) ?? '').split(/\s+/).filter(Boolean);
+    const host = ids.length > 0 ? hostAround(element) : null;
+    const shadow = host && shadowOf(host);
+    return ids.flatMap(
+      (id) => shadow?.getElementById(id) ?? Document.prototype.getElementById.call(document, id) ?? [],
+    );
+  };
   const tag = (element: Element) => get(element, 'localName').toLowerCase();
   const roleAttr = (element: Element) => (attr(element, 'role') ?? '').toLowerCase();
   /** Also of a frame's document, which has classes of its own. */
   const isText = (node: Node): node is Text => get(node, 'nodeType') === 3;
-  const isElement = (node: Node): node is Element => get(node, 'nodeType') === 1;
   const isFrame = (element: Element) => /^(i?frame|embed|object)$/.test(tag(element));
   /** null where the browser shows another site's document, or none that we could read. */
   const documentIn = (frame: Element): Document | null => get(frame as HTMLIFrameElement, 'contentDocument') ?? null;
@@ -147,13 +194,16 @@ export const elements = (config: PreludeConfig, flatten: (text: string) => strin
           text += ' ';
           stack.push(SPACE);
         }
-        for (let child = get(node, 'lastChild'); child; child = get(child, 'previousSibling')) stack.push(child);
+        if (isDeep(node)) stack.push(...tree.partsOf(node).toReversed());
+        else for (let child = get(node, 'lastChild'); child; child = get(child, 'previousSibling')) stack.push(child);
       }
       return text;
     });
     return (element) => (element ? read(element) : '');
   };
   const anyText = reader(() => null);
+  const textIn = (element: Element): string =>
+    isDeep(element) ? anyText(element) : (get(element, 'textContent') ?? '');
   /** Also what shows only under the pointer, such as the title of an icon. */
   const unheardText = reader((element) => {
     if (!canBeAuthored(element)) return '';
@@ -177,13 +227,30 @@ export const elements = (config: PreludeConfig, flatten: (text: string) => strin
   const textBesideControls = authoredReader((element, root) => element !== root && matches(element, OWN));
 
   const referredText = (element: Element, read: Reader): string =>
-    idsOf(element, 'aria-labelledby')
-      .map((id) => read(byId(id)))
-      .join(' ')
-      .trim();
-  const labelText = (element: Element, read: Reader): string => {
-    const labels = () => [...(get(element as HTMLInputElement, 'labels') ?? [])].map(read);
-    return referredText(element, read) || labels().join(' ').trim();
+    referredBy(element, 'aria-labelledby').map(read).join(' ').trim();
+  /** The browser does not tell those of a web component. */
+  const labelsOf = (element: Element): Element[] => {
+    const isIts = (label: Element) => {
+      const id = attr(label, 'for');
+      return id === null
+        ? contains(label, element)
+        : id === attr(element, 'id') && hostAround(label) === hostAround(element);
+    };
+    return shadowOf(element)
+      ? all(document, 'label').filter(isIts)
+      : [...(get(element as HTMLInputElement, 'labels') ?? [])];
+  };
+  const labelText = (element: Element, read: Reader): string =>
+    referredText(element, read) || labelsOf(element).map(read).join(' ').trim();
+  /** The web components that are made of nothing but this control: what they are called is its name. */
+  const componentsOf = (control: Element): Element[] => {
+    const isOnly = (host: Element) =>
+      all(host, INTERACTIVE).every(
+        (one) => contains(one, control) || contains(control, one) || matches(one, '[type=hidden i],[aria-hidden=true]'),
+      );
+    const hosts: Element[] = [];
+    for (let at = hostAround(control); at && isOnly(at); at = hostAround(at)) hosts.push(at);
+    return hosts;
   };
   const whenShort = (text: string) => (text.length <= 60 ? text : '');
   /** The bare words before a box. Never a link: "Forgot your password?" often stands beside the wrong field. */
@@ -229,17 +296,23 @@ export const elements = (config: PreludeConfig, flatten: (text: string) => strin
     if (!['submit', 'reset', 'button'].includes(type)) return '';
     return attr(element, 'value') ?? { submit: 'Submit', reset: 'Reset' }[type] ?? '';
   };
+  const givenName = (element: Element): string =>
+    norm(referredText(element, authoredText)) ||
+    norm(attr(element, 'aria-label')) ||
+    norm(labelText(element, authoredText));
   /**
    * First what the browser itself would call it, then words that help to tell it apart. The browser is not asked: for 600
    * controls of a large page that took 3.6 s, and a name of its making can hold what was typed.
    */
   const nameOf = (element: Element): string =>
     clampName(
-      norm(referredText(element, authoredText)) ||
-        norm(attr(element, 'aria-label')) ||
-        norm(labelText(element, authoredText)) ||
+      givenName(element) ||
         norm(faceOf(element)) ||
         norm((matches(element, INTERACTIVE) ? authoredText : textBesideControls)(element)) ||
+        (componentsOf(element)
+          .map((host) => givenName(host) || norm(attr(host, 'label')))
+          .find(Boolean) ??
+          '') ||
         norm(attr(element, 'title')) ||
         norm(attr(element, 'placeholder')) ||
         norm(unheardText(element)) ||
@@ -265,12 +338,13 @@ export const elements = (config: PreludeConfig, flatten: (text: string) => strin
 
   const CRED_WORD = new RegExp(config.credentialWord, 'i');
   const CRED_AUTO = new RegExp(config.credentialAutocomplete, 'i');
-  const identityOf = (element: Element) => [
+  const identityOf = (element: Element): (string | null)[] => [
     ...['aria-label', 'placeholder', 'title', 'name', 'id'].map((name) => attr(element, name)),
     labelText(element, anyText),
     neighbourText(element, anyText),
     ownerText(element, false),
-    ...idsOf(element, 'aria-describedby').map((id) => anyText(byId(id))),
+    ...referredBy(element, 'aria-describedby').map(anyText),
+    ...(isTextEntry(element) ? componentsOf(element).flatMap(identityOf) : []),
   ];
   const maskedOf = (element: Element) =>
     !['', 'none'].includes(computedOf(element).getPropertyValue('-webkit-text-security')) ||
@@ -324,16 +398,13 @@ export const elements = (config: PreludeConfig, flatten: (text: string) => strin
 
   const formOf = (element: Element) =>
     (get(element as HTMLInputElement, 'form') ?? closest(element, 'form')) as HTMLFormElement | null;
-  /** Below the element, also in its shadow root. */
-  const within = (element: Element, selector: string): Element[] =>
-    [element, get(element, 'shadowRoot')].flatMap((root) => (root ? all(root, selector) : []));
   const isSubmitter = (element: Element | null) =>
     ((element instanceof HTMLButtonElement && element.type !== 'button') ||
       (element instanceof HTMLInputElement && ['submit', 'image', 'reset'].includes(element.type))) &&
     (formOf(element) !== null || element.hasAttribute('form'));
   /** Whether a click on it may send or reset a form. */
   const submits = (element: Element) =>
-    [closest(element, 'button,input'), ...within(element, 'button,input')].some(isSubmitter);
+    [closest(element, 'button,input'), ...all(element, 'button,input')].some(isSubmitter);
 
   return {
     get,
@@ -343,9 +414,14 @@ export const elements = (config: PreludeConfig, flatten: (text: string) => strin
     closest,
     contains,
     all,
-    within,
-    byId,
-    idsOf,
+    elementsIn,
+    textsIn,
+    isDeep,
+    partsOf: tree.partsOf,
+    shadowOf,
+    hostAround,
+    referredBy,
+    focused,
     parentOf,
     tag,
     isText,
@@ -373,6 +449,8 @@ export const elements = (config: PreludeConfig, flatten: (text: string) => strin
     authoredReader,
     authoredText,
     textBesideControls,
+    textIn,
+    labelsOf,
     labelText,
     neighbourText,
     ownerText,

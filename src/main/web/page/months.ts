@@ -33,14 +33,23 @@ export const months = (page: Prelude) => {
     return title.length <= MAX_TITLE && words.some((word) => /^\d{4}$/.test(word)) && words.some(isMonth);
   };
 
-  const textsIn = (root: Node) => document.createTreeWalker(root, NodeFilter.SHOW_TEXT);
+  /** Those before it, the nearest first. */
+  function* textsBefore(text: Text): Generator<Text> {
+    if (page.isDeep(document)) {
+      const texts = [...page.textsIn(document)];
+      return yield* texts.slice(0, texts.indexOf(text)).reverse();
+    }
+    const walker = document.createTreeWalker(document, NodeFilter.SHOW_TEXT);
+    walker.currentNode = text;
+    for (let at; (at = walker.previousNode() as Text | null);) yield at;
+  }
   /** The first number in an element that holds all days of a month, in their order. */
   const firstDays = new Map<Element, Text | null>();
   const firstDayIn = (root: Element): Text | null => {
     if (firstDays.has(root)) return firstDays.get(root)!;
     let [first, next]: [Text | null, number] = [null, 1];
-    const walker = textsIn(root);
-    for (let text; next <= DAYS && (text = walker.nextNode() as Text | null);) {
+    for (const text of page.textsIn(root)) {
+      if (next > DAYS) break;
       if (!/^\s*\d\d?\s*$/.test(text.data)) continue;
       first ??= text;
       if (Number(text.data) === next) next++;
@@ -69,18 +78,15 @@ export const months = (page: Prelude) => {
       .join(' ');
   const titles = new Map<Text, string>();
   const titleOver = (days: Element, first: Text): string => {
-    const walker = textsIn(document);
-    walker.currentNode = first;
     const found: { box: DOMRect; title: () => string }[] = [];
     let list: Element | null = null;
-    for (let steps = 0, text; steps < MAX_STEPS && (text = walker.previousNode() as Text | null); steps++) {
-      const own = text;
+    for (const text of textsBefore(first).take(MAX_STEPS)) {
       const around = page.closest(parentOf(text)!, 'select');
       if (around && around === list) continue; // its next option
       list = around;
       if (around && isTitle(page.chosenIn(around).join()))
         found.push({ box: page.boxOf(around), title: () => chosenBeside(around) });
-      else if (!around && isTitle(text.data)) found.push({ box: placeOf(text), title: () => withYear(own) });
+      else if (!around && isTitle(text.data)) found.push({ box: placeOf(text), title: () => withYear(text) });
     }
     const seen = found.filter(({ box }) => box.width > 0);
     // Two months can stand side by side, with both names before the days of either.
@@ -95,7 +101,7 @@ export const months = (page: Prelude) => {
       const first = firstDayIn(at);
       if (!first) continue;
       // A time or a number of guests beside the calendar is no day of it.
-      if ([...get(at, 'children')].some(firstDayIn)) return '';
+      if (page.partsOf(at).some((part) => page.isElement(part) && firstDayIn(part))) return '';
       if (!titles.has(first)) titles.set(first, titleOver(at, first));
       return titles.get(first)!;
     }

@@ -10,13 +10,13 @@ export const pressed = (
 ): Pressed => {
   const MAX_WRITTEN = 60;
   const list: Element[] = Reflect.get(globalThis, '__evuWebElements') ?? [];
-  const focused = page.get(document, 'activeElement');
+  const focused = page.focused();
   const element = index === null ? focused && page.closest(focused, page.INTERACTIVE) : (list[index] ?? null);
   const role = element && page.roleOf(element);
   const name = element ? page.nameOf(element) : '';
   // What is written on a button or link can differ from the name that it has for screen readers.
   const isWritten = /^(button|link|other)$/.test(role ?? '') && element instanceof HTMLElement;
-  const written = isWritten ? page.norm(page.get(element, 'innerText')).slice(0, MAX_WRITTEN) : '';
+  const written = isWritten ? page.norm(page.shownText(element)).slice(0, MAX_WRITTEN) : '';
   const option = choice !== null && element instanceof HTMLSelectElement ? page.optionMeant(element, choice) : null;
   return {
     role,

@@ -32,7 +32,7 @@ export const scan = (
   const isOfTypist = (element: Element) => typist && !earlier.has(element) && page.isEditingHost(element);
   for (const element of kept) if (isOfTypist(element)) hands.own(element, typist!, 'typed');
 
-  const active = get(document, 'activeElement');
+  const active = page.focused();
   const hasFocus = active !== null && !['html', 'body'].includes(page.tag(active));
   const fieldOf = (element: Element, index: number) => {
     if (!page.isTextEntry(element) || page.credentialOf(element) || page.isKeyBox(element)) return [];

@@ -4,7 +4,7 @@ import type { Prelude } from './pictures.ts';
 
 /** The page has run since the scan, so each step finds its element again and repeats the checks that matter to it. */
 export const steps = (page: Prelude): Steps => {
-  const { get, all, within } = page;
+  const { get, all, focused } = page;
   const hands: Hands = Reflect.get(globalThis, 'evuHands');
   const refuse = (reason: StepRefusal) => ({ ok: false as const, reason });
   const MEDIA_WORDS =
@@ -21,15 +21,14 @@ export const steps = (page: Prelude): Steps => {
   const pickerRule = (element: Element): string | null => {
     const FILE = 'input[type=file i]';
     const isFile = (other: Element | null | undefined) => other instanceof HTMLInputElement && other.type === 'file';
-    const root = Node.prototype.getRootNode.call(element) as Document | ShadowRoot;
     if (isFile(element)) return 'file-input';
     if (isFile((page.closest(element, 'label') as HTMLLabelElement | null)?.control)) return 'label';
-    if (within(element, FILE).length > 0) return 'contains';
-    const controlled = page.idsOf(element, 'aria-controls').flatMap((id) => page.byId(id) ?? []);
+    if (all(element, FILE).length > 0) return 'contains';
+    const controlled = page.referredBy(element, 'aria-controls');
     if (controlled.some((other) => isFile(other) || all(other, FILE).length > 0)) return 'controls';
     const name = page.nameOf(element).normalize('NFD').replace(/\p{M}/gu, '').toLowerCase();
     const isNamed = name.split(/[^a-z0-9]+/).some((word) => MEDIA_WORDS.test(word));
-    return isNamed && [root, document].some((tree) => all(tree, FILE).length > 0) ? 'named' : null;
+    return isNamed && all(document, FILE).length > 0 ? 'named' : null;
   };
 
   const [MAX_ROW, NEAR] = [400, 30];
@@ -87,7 +86,7 @@ export const steps = (page: Prelude): Steps => {
     hands.take();
     its.take();
     get(body, 'focus').call(body);
-    if (get(document, 'activeElement') !== frame) return refuse('not-focusable');
+    if (focused() !== frame) return refuse('not-focusable');
     hands.aimAt(frame);
     its.aimAt(body);
     const selection = page.documentIn(frame)!.getSelection();
@@ -147,10 +146,10 @@ export const steps = (page: Prelude): Steps => {
         if ((replace || isDate) && hands.isUnsent(element)) return refuse('persons-text');
         hands.take();
         const isPersons = hands.isUnsent(element); // nothing of theirs is replaced
-        const isNew = get(document, 'activeElement') !== element;
+        const isNew = focused() !== element;
         const isLeftToPage = !replace && !isPersons && isNew && cursorToEnd(element);
         get(element, 'focus').call(element);
-        if (get(document, 'activeElement') !== element) return refuse('not-focusable');
+        if (focused() !== element) return refuse('not-focusable');
         hands.aimAt(element);
         // A hand would have clicked there, and many a page selects what a field holds only then.
         if (isLeftToPage && (element as HTMLInputElement).value) get(element, 'click').call(element);
@@ -195,7 +194,8 @@ export const steps = (page: Prelude): Steps => {
         const probe = Object.assign(document.createElement('input'), { type: 'date', value: date });
         if (probe.value !== date) return refuse('not-date');
         Object.assign(element, { value: date });
-        for (const type of ['input', 'change']) element.dispatchEvent(new Event(type, { bubbles: true }));
+        for (const type of ['input', 'change'])
+          element.dispatchEvent(new Event(type, { bubbles: true, composed: type === 'input' }));
         return { ok: true };
       }),
 
@@ -214,7 +214,8 @@ export const steps = (page: Prelude): Steps => {
         if (element.multiple && among === 'replace') for (const one of before) one.selected = false;
         found.selected = true;
         if (before.length === element.selectedOptions.length && before.includes(found)) return { ok: true };
-        for (const type of ['input', 'change']) element.dispatchEvent(new Event(type, { bubbles: true }));
+        for (const type of ['input', 'change'])
+          element.dispatchEvent(new Event(type, { bubbles: true, composed: type === 'input' }));
         return { ok: true };
       }),
 
@@ -224,9 +225,7 @@ export const steps = (page: Prelude): Steps => {
         if (page.disabledOf(element)) return refuse('disabled');
         if (!page.formOf(element)) return refuse('no-form');
         hands.take();
-        const root = Node.prototype.getRootNode.call(element) as Document | ShadowRoot;
-        const focused = () => (get(root, 'activeElement') ?? get(document, 'activeElement')) as HTMLElement | null;
-        const left = focused();
+        const left = focused() as HTMLElement | null;
         if (left === element) {
           // Enter in a field sends it from there: what closes or empties itself once it is left must not.
           if (page.isTextEntry(element)) element.dispatchEvent(new Event('change', { bubbles: true }));
@@ -263,7 +262,7 @@ export const steps = (page: Prelude): Steps => {
 
     leave: (until) => {
       if (Date.now() > until) return refuse('refused');
-      const field = get(document, 'activeElement') as HTMLElement | null;
+      const field = focused() as HTMLElement | null;
       // What a search has found may go with its cursor.
       if (!field || hands.keepsFocus('key') || hands.isSearch(field)) return { ok: true };
       hands.take();

@@ -14,22 +14,25 @@ export const surroundings = (before: Visibility) => {
   const SUBMITS = 'button:not([type]),button[type=submit],input[type=submit],input[type=image]';
   const BUTTONS = `${SUBMITS},button[type=button],input[type=button]`;
 
-  const rootOf = (element: Element) => Node.prototype.getRootNode.call(element) as Document | ShadowRoot;
+  /** The browser itself leaves out what stands in a shadow root or a slot. */
+  const shownText = (element: HTMLElement): string => {
+    const isShown = (text: Text) => parentOf(text)?.checkVisibility() ?? false;
+    return before.isDeep(element)
+      ? Array.from(before.textsIn(element).filter(isShown), ({ data }) => data).join('')
+      : get(element, 'innerText');
+  };
   const OTHER_CHOICES = `a,label,script,style,${before.INTERACTIVE}`;
   /** What it says, without its controls and their labels: "Cancel" stands beside every "Save". */
   function* saidIn(root: Element) {
-    const walker = document.createTreeWalker(root, NodeFilter.SHOW_TEXT);
-    for (let text = walker.nextNode(); text; text = walker.nextNode()) {
+    for (const text of before.textsIn(root)) {
       const parent = parentOf(text);
       if (parent?.checkVisibility() && !closest(parent, OTHER_CHOICES)) yield get(text, 'textContent');
     }
   }
   function* textsOf(dialog: Element) {
     for (const name of ['aria-label', 'title', 'label', 'heading']) yield attr(dialog, name);
-    for (const id of [...before.idsOf(dialog, 'aria-labelledby'), ...before.idsOf(dialog, 'aria-describedby')]) {
-      const tree = rootOf(dialog);
-      yield ((tree instanceof ShadowRoot && tree.getElementById(id)) || before.byId(id))?.textContent;
-    }
+    for (const name of ['aria-labelledby', 'aria-describedby'])
+      yield* before.referredBy(dialog, name).map(before.textIn);
     yield* saidIn(dialog);
   }
   const isSmall = (area: Element) => {
@@ -68,8 +71,7 @@ export const surroundings = (before: Visibility) => {
     const dialog = before.dialogOf(element);
     const roots = new Set([dialog].filter((root) => root !== null));
     for (let at = dialog, hosts = 0; at && hosts < HOSTS; hosts++) {
-      const tree = rootOf(at);
-      at = tree instanceof ShadowRoot ? tree.host : null;
+      at = before.hostAround(at);
       if (at) roots.add(at);
     }
     const lines = new Set<string>();
@@ -92,7 +94,7 @@ export const surroundings = (before: Visibility) => {
     const form = before.formOf(element);
     if (!form) return null;
     // Not `form.elements`, which lacks pictures that send.
-    const buttons = before.all(rootOf(form), BUTTONS).filter((one) => before.formOf(one) === form);
+    const buttons = before.all(document, BUTTONS).filter((one) => before.formOf(one) === form);
     const button = buttons.find((one) => matches(one, SUBMITS)) ?? buttons[0];
     return button ? before.nameOf(button) : '';
   };
@@ -261,5 +263,17 @@ export const surroundings = (before: Visibility) => {
     return owners;
   };
 
-  return { ...before, questionAt, enterPresses, isPlainLink, cellOf, columnOf, isInTable, markOf, placesOf, ownersOf };
+  return {
+    ...before,
+    shownText,
+    questionAt,
+    enterPresses,
+    isPlainLink,
+    cellOf,
+    columnOf,
+    isInTable,
+    markOf,
+    placesOf,
+    ownersOf,
+  };
 };

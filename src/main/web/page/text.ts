@@ -21,7 +21,7 @@ export const text = (page: Prelude, max: number): PageSample => {
     const breakLines = (count: number) => {
       if (tail) add('\n'.repeat(Math.max(0, count - /\n*$/.exec(tail)![0].length)));
     };
-    for (const child of get(element, 'childNodes')) {
+    for (const child of page.isDeep(element) ? page.partsOf(element) : get(element, 'childNodes')) {
       if (page.isText(child)) {
         if (keepsSpace) add(child.data);
         else if (child.data.trim() || /[^\n ]$/.test(tail)) add(child.data.replace(/\s+/g, ' '));
@@ -33,7 +33,8 @@ export const text = (page: Prelude, max: number): PageSample => {
       const isInline = /^(inline|contents$|none$)/.test(display) && !page.isFrame(child);
       const breaks = isInline ? 0 : page.tag(child) === 'p' ? 2 : 1;
       breakLines(breaks);
-      const words = instead.get(child) ?? (aboveThose.has(child) ? undefined : get(child as HTMLElement, 'innerText'));
+      const isMixed = aboveThose.has(child) || page.isDeep(child);
+      const words = instead.get(child) ?? (isMixed ? undefined : get(child as HTMLElement, 'innerText'));
       add(words ?? render(child));
       breakLines(breaks);
     }
@@ -46,7 +47,7 @@ export const text = (page: Prelude, max: number): PageSample => {
     const body = get(document, 'body');
     if (!body) return '';
     if (page.isEditable(document)) return WITHHELD_BOX;
-    let isPlain = true;
+    let isPlain = !page.isDeep(body);
     const special = new Set(page.all(body, 'select,iframe,frame,embed,object')); // asking each element costs more
     for (const element of page.all(body, '*')) {
       if (page.mayHoldTypedText(element)) instead.set(element, WITHHELD_BOX);

@@ -6,6 +6,7 @@ export type Visibility = ReturnType<typeof visibility>;
 export const visibility = (before: Clickable) => {
   const { get, attr, boxOf, matches, closest, contains, all, parentOf, tag, computedOf, isEditingHost, INTERACTIVE } =
     before;
+  const { labelsOf } = before;
   const DIALOG_ROOTS = 'dialog,[role="dialog"],[role="alertdialog"],[aria-modal="true"],[popover],:modal';
   /** So high is a field at most, with its label and what is chosen in it. */
   const FIELD_HEIGHT = 100;
@@ -30,7 +31,6 @@ export const visibility = (before: Clickable) => {
     isLaidOut(element) && computedOf(element).opacity !== '0' && isSized(element);
 
   const letsMouseThrough = (element: Element) => computedOf(element).pointerEvents === 'none';
-  const labelsOf = (element: Element): Element[] => [...(get(element as HTMLInputElement, 'labels') ?? [])];
   const isMarked = (element: Element) => ['checkbox', 'radio', 'file'].includes(before.inputType(element) ?? '');
   const isCombobox = (element: Element) => attr(element, 'role')?.toLowerCase() === 'combobox';
   /** What a page draws for a field: the boxes around it that hold no other control, from the inside out. */
@@ -74,24 +74,18 @@ export const visibility = (before: Clickable) => {
     return bottom > 0 && right > 0 && top < innerHeight && left < innerWidth;
   };
 
-  const composedParent = (element: Element): Element | null => {
-    const around = get(element, 'assignedSlot') ?? get(element, 'parentNode');
-    return around instanceof ShadowRoot ? around.host : around instanceof Element ? around : null;
-  };
-  /** The element and those around it, as they are drawn. */
+  /** The element and those around it. */
   const upwards = (element: Element, most = 256): Element[] => {
     const path: Element[] = [];
-    for (let at: Element | null = element; at && path.length < most; at = composedParent(at)) path.push(at);
+    for (let at: Element | null = element; at && path.length < most; at = parentOf(at)) path.push(at);
     return path;
   };
-  const containsComposed = (outer: Element, inner: Element) => upwards(inner).includes(outer);
   const isPage = (element: Element) => ['html', 'body'].includes(tag(element));
 
-  const hitAt = (x: number, y: number) => Document.prototype.elementFromPoint.call(document, x, y);
-  const deepHit = (x: number, y: number): Element | null => {
-    let hit = hitAt(x, y);
+  const hitAt = (x: number, y: number): Element | null => {
+    let hit = Document.prototype.elementFromPoint.call(document, x, y);
     for (let level = 0; hit && level < 32; level++) {
-      const inner = get(hit, 'shadowRoot')?.elementFromPoint(x, y);
+      const inner = before.shadowOf(hit)?.elementsFromPoint(x, y)[0]; // the single one is the host, where bare words fill a slot
       if (!inner || inner === hit) break;
       hit = inner;
     }
@@ -119,7 +113,7 @@ export const visibility = (before: Clickable) => {
     return (alpha > 0 && (alpha < 1 || Number(opacity) < 1)) || !['', 'none'].includes(backdropFilter);
   };
   const coverAt = (x: number, y: number) => {
-    const hit = deepHit(x, y);
+    const hit = hitAt(x, y);
     if (!hit || isPage(hit)) return [];
     const { width, height } = clipped(hit, viewWidth, viewHeight);
     const layer = (width * height) / (viewWidth * viewHeight) >= OCC_PLANE && fixedLayerOf(hit);
@@ -128,7 +122,7 @@ export const visibility = (before: Clickable) => {
     const isDimmed = path.slice(0, Math.min(64, path.indexOf(layer) + 1)).some(dims);
     const hides = Document.prototype.elementsFromPoint
       .call(document, x, y)
-      .some((other) => !isPage(other) && !containsComposed(layer, other) && !containsComposed(other, layer));
+      .some((other) => !isPage(other) && !contains(layer, other) && !contains(other, layer));
     return isDimmed || hides ? [{ layer, hides }] : [];
   };
   let covered: { layer: Element; hides: boolean }[] | undefined;
@@ -153,7 +147,7 @@ export const visibility = (before: Clickable) => {
     if (!hit || contains(element, hit)) return hit !== null && !before.isOfAnother(element, hit);
     const [pressed, layer] = [before.closest(hit, INTERACTIVE), fixedLayerOf(hit)];
     const isOthers = (face: Element) => pressed && contains(face, pressed) && !contains(pressed, element);
-    if (layer && !containsComposed(layer, element)) return false;
+    if (layer && !contains(layer, element)) return false;
     return facesOf(element).some((face) => contains(face, hit) && !isOthers(face));
   };
   /** The field that is used by a press on what the page draws for it. On a label, the browser presses the field itself. */
@@ -172,8 +166,8 @@ export const visibility = (before: Clickable) => {
     const box = element && boxOf(element);
     if (!box || box.width <= 0 || box.height <= 0) return false;
     const within = (value: number, size: number) => Math.min(Math.max(0, value), size - 1);
-    const hit = deepHit(within(box.x + box.width / 2, viewWidth), within(box.y + box.height / 2, viewHeight));
-    return hit !== null && containsComposed(element, hit);
+    const hit = hitAt(within(box.x + box.width / 2, viewWidth), within(box.y + box.height / 2, viewHeight));
+    return hit !== null && contains(element, hit);
   };
   /** A dialog built of plain boxes is known by covering the page: with its panel inside the cover, or beside it. */
   const occluderOf = (element: Element): Element | null => {
@@ -214,7 +208,7 @@ export const visibility = (before: Clickable) => {
         ? !(scenery.has(element) && isEditingHost(element))
         : before.editorIn(element) !== undefined;
     const isPart = before.partSeeker();
-    for (const element of before.elementsOf(document)) if (isPart(element) || isControl(element)) yield element;
+    for (const element of before.elementsIn(document)) if (isPart(element) || isControl(element)) yield element;
   };
 
   const describe = (element: Element, index: number) => ({
@@ -235,7 +229,6 @@ export const visibility = (before: Clickable) => {
     isKeyBox,
     visible,
     showsFrame,
-    composedParent,
     isHit,
     fieldDrawnAt,
     clipped,

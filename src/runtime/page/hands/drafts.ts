@@ -14,7 +14,7 @@ interface Draft {
 export type Drafts = ReturnType<typeof drafts>;
 
 /** What the person has typed in this document, and whether it was sent. */
-export const drafts = ({ get, contains, isControl, textOf, around }: Fields) => {
+export const drafts = ({ get, contains, closest, isControl, textOf, around }: Fields) => {
   const drafts = new Map<Element, Draft>();
   let before: { field: Element; text: string } | undefined;
 
@@ -30,10 +30,10 @@ export const drafts = ({ get, contains, isControl, textOf, around }: Fields) => 
   const SEARCH = /^\W*(search|find|filter|buscar?|pesquisar?|procurar|filtrar|q$)(?![a-z])/i;
   const QUERIES = 'form[action]:not([method],[action=""],[action^="#"],[action^="javascript:" i])';
   const isSearch = (field: Element): boolean =>
-    Element.prototype.closest.call(field, 'search,[role=search],[role=searchbox],form[method=get i]') !== null ||
+    closest(field, 'search,[role=search],[role=searchbox],form[method=get i]') !== null ||
     (field instanceof HTMLInputElement &&
       (field.type === 'search' ||
-        Element.prototype.closest.call(field, QUERIES) !== null ||
+        closest(field, QUERIES) !== null ||
         ['placeholder', 'aria-label', 'name'].some((name) =>
           SEARCH.test(Element.prototype.getAttribute.call(field, name) ?? ''),
         )));
@@ -134,7 +134,7 @@ export const drafts = ({ get, contains, isControl, textOf, around }: Fields) => 
       const { target: form, isTrusted, type } = event;
       if (!isTrusted || (type === 'formdata' && isTyping)) return;
       for (const [field, draft] of drafts)
-        if (form === (isControl(field) ? field.form : Element.prototype.closest.call(field, 'form')))
+        if (form === ((isControl(field) && field.form) || closest(field, 'form')))
           handOver(field, draft, event, ownRequests);
     },
     letGo: () => requestsAround?.disconnect(),

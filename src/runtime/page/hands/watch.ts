@@ -1,6 +1,7 @@
 import type { Hands, Touch } from '../contract.ts';
 
-type Parts = typeof import('./fields.ts') &
+type Parts = typeof import('./tree.ts') &
+  typeof import('./fields.ts') &
   typeof import('./drafts.ts') &
   typeof import('./botTexts.ts') &
   typeof import('./aim.ts') &
@@ -17,7 +18,7 @@ declare const touched: ((what: Touch) => void) | undefined;
  */
 export const watch = (agentsTwist: number, parts: Parts) => {
   const touch = (what: Touch) => typeof touched === 'function' && touched(what);
-  const page = parts.fields();
+  const page = parts.fields(parts.tree());
   const drafts = parts.drafts(page);
   const bots = parts.botTexts(page, drafts);
   const aim = parts.aim(page, bots);

@@ -1,0 +1,107 @@
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest';
+import { lacks } from '../support/systemPackages.ts';
+import { type Browser, startBrowser } from './startBrowser.ts';
+import { webOver } from './webOver.ts';
+
+/** Each keeps its controls in a shadow root, as most libraries of web components do. */
+const COMPONENTS = `<script>
+  const define = (name, draw) => customElements.define(name, class extends HTMLElement {
+    connectedCallback() {
+      this.shadowRoot ?? (this.attachShadow({ mode: 'open', delegatesFocus: true }).innerHTML = draw(this));
+    }
+  });
+  define('my-button', () => '<button><slot></slot></button>');
+  define('my-field', (field) =>
+    '<label for="in">' + (field.getAttribute('label') ?? '') + '</label><input id="in" type="text">');
+  define('my-editor', () => '<div contenteditable aria-label="Editor"></div>');
+  define('my-popup', () => '<slot name="anchor"></slot><slot></slot>');
+  define('my-list', () => '<my-popup><div slot="anchor"><input readonly role="combobox" aria-label="Size" ' +
+    'style="pointer-events: none"></div><my-button>Small</my-button></my-popup>');
+  define('my-card', () => '<h2><slot name="title"></slot></h2><my-editor></my-editor><slot></slot>');
+  onclick = (event) => (document.title = 'clicked ' + event.target.localName);
+</script>`;
+
+describe.skipIf(lacks('certificates'))('bots on pages of web components', () => {
+  let browser: Browser;
+  let it: ReturnType<typeof webOver>;
+  beforeAll(async () => void (browser = await startBrowser()));
+  afterAll(() => browser.close());
+  beforeEach(() => void (it = webOver(browser)));
+  afterEach(() => it.stop());
+
+  const act = (list: any, name: string, action: string, more: object = {}) =>
+    it.call('page_act', { ...it.aim(list, name), action, ...more });
+  const controlsOf = ({ page }: { page: string }) =>
+    page.split('\n').flatMap((line) => /^#\d+ (.*)/.exec(line)?.[1] ?? []);
+  const valueOf = (selector: string) =>
+    it.inPage(`document.querySelector('${selector}').shadowRoot.querySelector('input').value`);
+
+  test('their controls are listed and used as any others', async () => {
+    const list = await it.list(
+      '/components',
+      `${COMPONENTS}<form><my-field label="Name"></my-field><label for="town">Town</label><my-field id="town"></my-field>
+      <my-field label="Password"></my-field><label for="pin">PIN</label><my-field id="pin"></my-field>
+      <my-editor></my-editor><my-list></my-list><my-button>Save</my-button></form>`,
+    );
+    const never = '— Halvek Evu will never type here';
+    expect(controlsOf(list)).toEqual([
+      'textbox "Name" (text) [empty]',
+      'textbox "Town" (text) [empty]',
+      `textbox "Password" (text) ${never}`,
+      `textbox "PIN" (text) ${never}`,
+      'textbox "Editor" [empty]',
+      'textbox "Size" (text) [empty]',
+      'button "Small"',
+      'button "Save"',
+    ]);
+    expect(await act(list, 'PIN', 'type', { text: 'x' })).toMatchObject({ code: 'web/password-field' });
+    const typed = await act(list, 'Name', 'type', { text: 'Ann' });
+    expect(controlsOf(typed)[0]).toContain('Ann');
+    const replaced = await act(typed, 'Name', 'type', { text: 'Bob', replace: true });
+    const more = await act(replaced, 'Name', 'type', { text: 'by' });
+    expect(await valueOf('my-field')).toBe('Bobby');
+    const noted = await act(more, 'Editor', 'type', { text: 'One' });
+    const again = await act(noted, 'Editor', 'type', { text: 'Two', replace: true });
+    expect(await it.inPage('document.querySelector("my-editor").shadowRoot.textContent')).toBe('Two');
+    const opened = await act(again, 'Size', 'click');
+    expect(await it.inPage('document.title')).toBe('clicked my-list');
+    await act(opened, 'Save', 'click');
+    expect(await it.inPage('document.title')).toBe('clicked my-button');
+  });
+
+  test('what holds a bot off elsewhere holds it off there', async () => {
+    const list = await it.list(
+      '/guarded',
+      `${COMPONENTS}<my-field label="Name"></my-field><ul><li>Invoice <b>17</b> <my-button>Delete</my-button></ul><script>
+        onload = () => new MutationObserver((_, observer) => {
+          observer.disconnect();
+          document.querySelector('b').textContent = '18';
+        }).observe(document, { childList: true, subtree: true }); // the cursor comes first
+      </script>`,
+    );
+    const answer = await act(list, 'Delete', 'click');
+    expect(`${answer.message} ${await it.inPage('document.title')}`).toContain('the click was not sent');
+    expect(await it.inPage('document.title')).toBe('');
+
+    const { x, y } = await it.inPage(
+      'document.querySelector("my-field").shadowRoot.querySelector("input").getBoundingClientRect().toJSON()',
+    );
+    await it.clickThere(x + 9, y + 9);
+    await it.typeThere('hunter2');
+    const now = await it.call('page_elements');
+    expect(now.page).not.toContain('hunter2');
+    expect((await act(now, 'Name', 'type', { text: 'Ann', replace: true })).code).toBe('web/not-empty');
+  });
+
+  test('their text is read as it is drawn, without what was typed', async () => {
+    browser.site.pages['/read'] =
+      `${COMPONENTS}<my-card>Ends on <b>Friday</b><i slot="title">Offer</i></my-card><script>
+        onload = () => document.querySelector('my-card').shadowRoot.querySelector('my-editor')
+          .shadowRoot.querySelector('div').append('hunter2');
+      </script>`;
+    const { page } = await it.call('page_read', { url: `${browser.site.origin}/read` });
+    expect(page).toContain(
+      '[text]\nOffer\n[a box the user types into — contents withheld by Halvek Evu]\nEnds on Friday\n<',
+    );
+  });
+});
