@@ -11,7 +11,7 @@ type Reader = (element: Element | null) => string;
  * cannot run during one script, so what is remembered here is never stale.
  */
 export const elements = (config: PreludeConfig, flatten: (text: string) => string, tree: Tree) => {
-  const { get, isElement, shadowOf, hostAround, contains, focused } = tree;
+  const { get, isElement, shadowOf, hostAround, focused } = tree;
   const { prototype: anyElement } = Element;
   const attr = (element: Element, name: string) => anyElement.getAttribute.call(element, name);
   const boxOf = (element: Element) => anyElement.getBoundingClientRect.call(element);
@@ -23,11 +23,14 @@ export const elements = (config: PreludeConfig, flatten: (text: string) => strin
   let deep: Set<Node> | undefined;
   const findDeep = (): Set<Node> => {
     const found = new Set<Node>();
+    // In a large page, that look takes longer than most steps: they rely on the last one while no element has come or gone.
+    const size = Document.prototype.getElementsByTagName.call(document, '*').length;
+    if (Reflect.get(globalThis, '__evuFlatSize') === size) return found;
     const mark = (element: Element) => {
       for (let at: Element | null = element; at && !found.has(at); at = tree.parentOf(at)) found.add(at);
     };
     const lookIn = (root: Document | ShadowRoot) => {
-      for (const element of query(root, '*')) {
+      for (const element of get(root, 'querySelectorAll').call(root, '*')) {
         const shadow = element.shadowRoot && shadowOf(element); // most have none, and are asked faster so
         if (!shadow) continue;
         [element, ...query(shadow, 'slot')].forEach(mark);
@@ -35,14 +38,19 @@ export const elements = (config: PreludeConfig, flatten: (text: string) => strin
       }
     };
     lookIn(document);
+    Object.assign(globalThis, { __evuFlatSize: found.size > 0 ? undefined : size });
     return found.size > 0 ? found.add(document) : found;
   };
+  /** An element that is there can get a shadow root at any time. */
+  const lookAgain = () => Object.assign(globalThis, { __evuFlatSize: undefined });
   const isDeep = (node: Node) => (deep ??= findDeep()).has(node);
   /** Known already: a key of the person's must not wait for a look at the whole page. */
   const isFlat = () => deep?.size === 0;
   const parentOf = (node: Node): Element | null => (isFlat() ? get(node, 'parentElement') : tree.parentOf(node));
   const closest = (element: Element, selector: string): Element | null =>
     isFlat() ? anyElement.closest.call(element, selector) : tree.closest(element, selector);
+  const contains = (outer: Node, inner: Node | null): boolean =>
+    isFlat() ? Node.prototype.contains.call(outer, inner) : tree.contains(outer, inner);
   const all = (root: Node & ParentNode, selector: string): Element[] =>
     isDeep(root)
       ? tree.partsOf(root).flatMap((part) => {
@@ -417,6 +425,7 @@ export const elements = (config: PreludeConfig, flatten: (text: string) => strin
     elementsIn,
     textsIn,
     isDeep,
+    lookAgain,
     partsOf: tree.partsOf,
     shadowOf,
     hostAround,

@@ -4,6 +4,7 @@ import type { Prelude } from './pictures.ts';
 /** The text that a person sees, without what they have typed. */
 export const text = (page: Prelude, max: number): PageSample => {
   const { get, computedOf } = page;
+  page.lookAgain();
   const WITHHELD_BOX = '[a box the user types into — contents withheld by Halvek Evu]';
   /** What is told in place of an element, or is read from the frame that it holds. */
   const instead = new Map<Element, string>();
