@@ -318,19 +318,24 @@ describe.skipIf(lacks('certificates'))('recording in a real browser', () => {
     expect(await steps()).toEqual(['click Room 7 sends', 'click Quiet']);
   });
 
-  test('no bot is promised what its list of the page lacks, nor given a namesake of it', async () => {
-    const { view, log, click, steps } = await record(`<style>div { cursor: pointer }</style><div>Low</div>
-      <p><button>Save</button></p><section></section>`);
+  test('what is done in a shadow root is a step, and told from its namesake outside', async () => {
+    const { view, log, click, type, steps } = await record(`<style>div { cursor: pointer }</style><div>Low</div>
+      <p><button>Save</button></p><section></section><article></article>`);
     await view.run(
-      `document.querySelector('section').attachShadow({ mode: 'open' }).innerHTML = '<button>Save</button>'`,
+      `for (const [host, html] of Object.entries({
+        section: '<button>Save</button>',
+        article: '<select aria-label="Size"><option>Small<option>Large</select>',
+      })) document.querySelector(host).attachShadow({ mode: 'open', delegatesFocus: true }).innerHTML = html;
+      document.querySelector('article').focus()`,
     );
+    await type('L');
     for (const selector of ['div', 'button', 'section']) await click(selector);
-    expect(await steps()).toEqual(['click Low sends', 'click Save sends', 'click Save sends']);
-    const told = log.steps().slice(1);
-    expect(told.map((step) => [step.target?.role, asksTeachPermission(step)])).toEqual([
-      ['other', true],
-      ['button', true],
-      ['other', false],
+    expect(await steps()).toEqual(['select Size param', 'click Low sends', 'click Save sends', 'click Save sends']);
+    const told = log.steps().slice(2);
+    expect(told.map((step) => [step.target?.role, step.target?.exactOrdinal, asksTeachPermission(step)])).toEqual([
+      ['other', 0, true],
+      ['button', 0, true],
+      ['button', 1, true],
     ]);
   });
 
