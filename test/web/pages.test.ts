@@ -161,6 +161,28 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
     expect(controlsOf(everywhere)).toEqual(['#0 button "Go"']);
   });
 
+  test('cells of a grid are listed that do something, and a second click opens one to be written', async () => {
+    const cell = (text: string, how = '') => `<td role="gridcell" ${how}>${text}</td>`;
+    const row = [
+      cell('Pears'),
+      cell('20', 'tabindex="-1"'),
+      cell('40', 'tabindex="-1" aria-readonly="true"'),
+      cell('<a id="day">March 10</a>', 'aria-labelledby="day"'),
+    ].join('');
+    const more = `<tr role="row">${cell('x', 'tabindex="-1"')}`.repeat(1000);
+    const list = await it.list(
+      '/grid',
+      `<table role="grid"><tr role="row">${row}${more}</table><button>Save</button><script>
+        ondblclick = ({ target }) => (target.innerHTML = '<input aria-label="Price">');
+      </script>`,
+    );
+    expect(controlsOf(list).slice(0, 2)).toEqual(['#0 clickable "20"', '#1 clickable "March 10"']);
+    expect((await it.call('page_elements', { query: 'Save' })).page).toContain('#0 button "Save"');
+    const clicked = await act(await it.list('/grid'), '20', 'click');
+    expect(clicked.page).not.toContain('Price');
+    expect((await act(clicked, '20', 'click')).page).toContain('textbox "Price"');
+  });
+
   test('a control in a part that the page does not draw is not listed, though a box is shown around it', async () => {
     const list = await it.list(
       '/closed',

@@ -111,6 +111,7 @@ export class PaneInput {
     isStillThere?: () => boolean | Promise<boolean>,
     leaving?: () => void,
     arrived?: () => Promise<void>,
+    count?: number,
   ): Promise<boolean> {
     const pane = this.#pane;
     pane.watch = null;
@@ -123,7 +124,7 @@ export class PaneInput {
       return false;
     }
     if (pane.closed) return false;
-    await pane.page().click(x, y, leaving, arrived);
+    await pane.page().click(x, y, leaving, arrived, count);
     pane.appendLog(`→ click (${x}, ${y})`);
     pane.recordAction('click', `(${x}, ${y})`);
     return true;

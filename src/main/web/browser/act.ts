@@ -74,7 +74,7 @@ const leaving = (visit: Visit, progress: Progress) => () => {
 
 /** The element is checked once more when the cursor that the person sees has arrived; with `look`, also when the page knows. */
 export const click = async (visit: Visit, index: number, progress: Progress, look?: () => Promise<unknown>) => {
-  const { x, y } = await step(visit, 'prepare', index);
+  const { x, y, isOpened } = await step(visit, 'prepare', index);
   const confirm = async () => {
     await step(visit, 'confirm', index, x, y);
     mayGoOn(visit);
@@ -85,7 +85,7 @@ export const click = async (visit: Visit, index: number, progress: Progress, loo
     await step(visit, 'confirm', index, x, y);
     await look!();
   };
-  const isSent = visit.pane.input.click(x, y, confirm, leaving(visit, progress), look && lookAgain);
+  const isSent = visit.pane.input.click(x, y, confirm, leaving(visit, progress), look && lookAgain, isOpened ? 2 : 1);
   if (!(await isSent)) throw windowClosed();
 };
 

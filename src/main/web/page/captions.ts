@@ -34,6 +34,7 @@ export const captions = (before: Surroundings) => {
     return '';
   };
   const captionOf = (element: Element): string => {
+    if (before.isCell(element)) return tidy(before.columnOf(element), false);
     if (/^(checkbox|radio)$/.test(before.roleOf(element))) {
       const after = wordsAt(element, 'nextSibling');
       if (after) return after;

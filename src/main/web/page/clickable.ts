@@ -10,6 +10,11 @@ export const clickable = (before: Elements) => {
   const ROWS = 'tr,li,[role=row],[role=listitem],[role=treeitem]';
   const REACHED_ROWS = `:is(${ROWS})[tabindex="0"]`;
   const LISTS = 'ul,ol,table,thead,tbody,[role=list],[role=table],[role=grid],[role=rowgroup],[role=tree]';
+  /** Those of a grid that take the keyboard, may be written or have a name, such as the days of a diary, do something. */
+  const CELLS =
+    '[role=gridcell]:is([tabindex],[aria-readonly=false],[aria-label],[aria-labelledby]):not([aria-readonly=true],[aria-disabled=true])';
+  /** A large table must not hide what stands below it. */
+  const [MAX_CELLS, MAX_CELLS_SEEN] = [100, 300];
   /** For its cursor, each takes 2 µs. */
   const MAX_ASKED = 20_000;
   /** What is higher is a panel. */
@@ -23,10 +28,15 @@ export const clickable = (before: Elements) => {
   /** The box around it only leads to the same. */
   const standsForBox = (control: Element) =>
     before.isTextEntry(control) || tag(control) === 'select' || (matches(control, 'a,[role=link]') && isNamed(control));
+  const isCell = (element: Element) => matches(element, CELLS);
   const partsOf = (box: Element): Element[] => {
-    const within = all(box, OWN).filter((one) => boxOf(one).width > 0);
-    const isOwn =
-      within.length === 0 ? isNamed(box) : !within.some(standsForBox) && /\S/.test(before.textBesideControls(box));
+    const titles = isCell(box) ? before.referredBy(box, 'aria-labelledby') : [];
+    const within = all(box, OWN).filter((one) => boxOf(one).width > 0 && !titles.includes(one));
+    const isOwn = isCell(box)
+      ? !within.some((one) => matches(one, INTERACTIVE))
+      : within.length === 0
+        ? isNamed(box)
+        : !within.some(standsForBox) && /\S/.test(before.textBesideControls(box));
     return [...(isOwn ? [box] : []), ...within.filter((one) => !matches(one, `${INTERACTIVE},label`) && isNamed(one))];
   };
   /** Without those that lie in another one, or in a control. */
@@ -55,14 +65,20 @@ export const clickable = (before: Elements) => {
     const parts = new Set<Element>();
     const add = (boxes: Element[]) => boxes.flatMap(partsOf).forEach((part) => parts.add(part));
     let passed: Element | null = null;
-    let asked = 0;
+    let [asked, cells] = [0, 0];
+    const isListedCell = (element: Element): boolean => {
+      if (!isCell(element)) return false;
+      const { top, bottom } = boxOf(element);
+      return ++cells <= (bottom > 0 && top < innerHeight ? MAX_CELLS_SEEN : MAX_CELLS);
+    };
     return (element: Element): boolean => {
       if (!contains(body, element) || (passed && contains(passed, element))) return parts.has(element);
       const isClosed = matches(element, CLOSED);
       if (!isClosed && ++asked > MAX_ASKED) return false;
       const hasHand = !isClosed && getComputedStyle(element).cursor === 'pointer';
       if (hasHand) add(isArea(element) ? rowsIn(element) : [element]);
-      else if (!isClosed && (matches(element, REACHED_ROWS) || isIcon(element))) add([element]);
+      else if (!isClosed && (matches(element, REACHED_ROWS) || isListedCell(element) || isIcon(element)))
+        add([element]);
       else if (!isClosed) return false;
       passed = element;
       return parts.has(element);
@@ -78,5 +94,5 @@ export const clickable = (before: Elements) => {
     return pressed !== null && pressed !== row && contains(row, pressed);
   };
 
-  return { ...before, partSeeker, clickableParts, isOfAnother };
+  return { ...before, isCell, partSeeker, clickableParts, isOfAnother };
 };

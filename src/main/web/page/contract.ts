@@ -74,7 +74,8 @@ export type StepAnswer<T = object> = ({ ok: true } & T) | { ok: false; reason: S
 
 /** Each finds its element by the position in the last scan. `until` is the time after which nobody waits for it. */
 export interface Steps {
-  prepare(index: number): StepAnswer<{ x: number; y: number }>;
+  /** `isOpened`: a second click on a cell of a table, which opens it to be written. */
+  prepare(index: number): StepAnswer<{ x: number; y: number; isOpened: boolean }>;
   confirm(index: number, x: number, y: number): StepAnswer;
   focus(index: number, replace: boolean, until: number): StepAnswer<{ multiline: boolean; isDate: boolean }>;
   /** Refuses a field that holds a text, or tells what of the joint is missing at the end of that text. */

@@ -97,7 +97,7 @@ export const steps = (page: Prelude): Steps => {
 
   return {
     prepare: (index) =>
-      on<{ x: number; y: number }>(index, 'no-element', (element) => {
+      on<{ x: number; y: number; isOpened: boolean }>(index, 'no-element', (element) => {
         if (page.disabledOf(element)) return refuse('disabled');
         Object.assign(globalThis, { __evuAimedAt: aboutOf(element) });
         if (element instanceof HTMLSelectElement) return refuse('list'); // it would open for nobody, or take what lies there
@@ -111,11 +111,12 @@ export const steps = (page: Prelude): Steps => {
           const seen = page.clipped(handle, innerWidth, innerHeight);
           if (seen.width < 1 || seen.height < 1) continue;
           isSeen = true;
-          const y = Math.round(seen.y + seen.height / 2);
-          // A label can have a link in its middle.
-          for (const share of handle === element ? [0.5] : [0.5, 0.05, 0.95]) {
+          // A label can have a link in its middle, and a day its first appointment.
+          const isCell = page.isCell(element);
+          for (const share of handle === element && !isCell ? [0.5] : [0.5, 0.05, 0.95]) {
             const x = Math.round(seen.x + seen.width * share);
-            if (page.isHit(element, x, y)) return { ok: true, x, y };
+            const y = Math.round(seen.y + seen.height * (isCell ? share : 0.5));
+            if (page.isHit(element, x, y)) return { ok: true, x, y, isOpened: isCell && focused() === element };
           }
         }
         if (!isSeen) return refuse('invisible');

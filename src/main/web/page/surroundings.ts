@@ -188,6 +188,11 @@ export const surroundings = (before: Visibility) => {
     return closest(field, CELL) ?? below().find((other) => matches(other, CELL) && isAt(other)) ?? null;
   };
   const columnOf = (element: Element): string => {
+    const drawn = closest(element, '[role=gridcell][aria-colindex]');
+    const grid = drawn && closest(drawn, '[role=grid],[role=treegrid]');
+    const isOver = (head: Element) => attr(head, 'aria-colindex') === attr(drawn!, 'aria-colindex');
+    const title = grid && before.all(grid, '[role=columnheader]').find(isOver);
+    if (title) return norm(authoredText(title));
     const cell = closest(element, 'td');
     const table = cell && closest(cell, 'table');
     if (!(cell instanceof HTMLTableCellElement) || !(table instanceof HTMLTableElement)) return '';
