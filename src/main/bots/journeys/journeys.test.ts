@@ -1,3 +1,4 @@
+import { BOT_JOURNEY_MAX_RUNS } from '@halvek/shared/domain/bot/journey';
 import { expect, test, vi } from 'vitest';
 import type { LiveTurn } from '../contract.ts';
 import { createLearning } from '../schedules/learning.ts';
@@ -146,6 +147,13 @@ test('the run in place of one that was cut off starts only as many new cards as 
   }
   vi.advanceTimersByTime(HOUR);
   expect(await newOnes('next')).toBe(3);
+});
+
+test('new cards of a run that is long forgotten are not taken for those of one that was cut off', async () => {
+  const { nextRun, track } = await setUp(1);
+  await track('ana');
+  for (let run = 0; run < BOT_JOURNEY_MAX_RUNS + 1; run++) nextRun();
+  expect(await track('bo')).toMatchObject({ ok: true });
 });
 
 test('a step that was recorded by a run that broke off is told until a later run has seen to it', async () => {

@@ -39,17 +39,19 @@ export const isDue = (entity: Entity, playbook: Playbook | null, now: number): b
 
 const STEPS = new Set(['tracked', 'advanced', 'action']);
 
+/** Of an earlier run, nobody knows any more how it ended. */
+const oldestKept = (runs: readonly BotJourneyRun[]) => (runs.length < BOT_JOURNEY_MAX_RUNS ? 1 : runs[0]!.runNumber);
+
 /**
  * Cards whose last step was recorded by a run that did not end well. A step is recorded before it is done, so after a kill
  * nobody knows whether it was, and the card would wait for the next one.
  */
 export const cutOff = (entities: readonly Entity[], runs: readonly BotJourneyRun[]): Entity[] => {
   const ended = new Set(runs.flatMap(({ status, runNumber }) => (status === 'ok' ? runNumber : [])));
-  const oldest = runs.length < BOT_JOURNEY_MAX_RUNS ? 1 : runs[0]!.runNumber;
   return entities.filter(({ status, timeline }) => {
     const last = timeline.at(-1);
     const isStep = last?.by === 'bot' && STEPS.has(last.type);
-    return status === 'active' && isStep && last.runNumber >= oldest && !ended.has(last.runNumber);
+    return status === 'active' && isStep && last.runNumber >= oldestKept(runs) && !ended.has(last.runNumber);
   });
 };
 
@@ -65,7 +67,10 @@ export const startedByCutOff = (
   );
   return entities.filter(
     ({ stageId, stageEnteredAt, lastStepRun }) =>
-      stageId === playbook?.stages[0]?.id && stageEnteredAt > since && !others.has(lastStepRun),
+      stageId === playbook?.stages[0]?.id &&
+      stageEnteredAt > since &&
+      lastStepRun >= oldestKept(runs) &&
+      !others.has(lastStepRun),
   ).length;
 };
 
