@@ -6,7 +6,7 @@ export default defineConfig({
   test: {
     include: ['test/realClis/*.test.ts'],
     globalSetup: ['scripts/prepare.ts', 'test/realClis/setup.ts'],
-    fileParallelism: false,
+    maxWorkers: '40%', // each app with its CLI takes more than two cores
     // These only end a test that has failed. On a busy machine, Gemini CLI alone needs 10 s to start.
     expect: { poll: { timeout: 90_000, interval: 100 } },
     testTimeout: 300_000,
