@@ -1,4 +1,4 @@
-import { BOT_JOURNEY_MAX_RUNS } from '@halvek/shared/domain/bot/journey';
+import { BOT_JOURNEY_MAX_RUNS, BOT_JOURNEY_MAX_SUPPRESSED } from '@halvek/shared/domain/bot/journey';
 import { expect, test, vi } from 'vitest';
 import type { LiveTurn } from '../contract.ts';
 import { createLearning } from '../schedules/learning.ts';
@@ -243,6 +243,8 @@ test('both forms of an e-mail address mean one person, but two who share one ans
 
 test('an opt-out holds on every board of every bot and for what has none, until the person lifts it', async () => {
   const { call, nextRun, track, card, forPerson, state, scheduler, input, turn } = await setUp();
+  const optOuts = new OptOuts(state);
+  optOuts.add(Array.from({ length: BOT_JOURNEY_MAX_SUPPRESSED }, (_, at) => `${at}@site.com`)); // as many as a board notes
   const playbook = { stages: [{ name: 'Write' }, { name: 'Done' }], fields: [{ key: 'mail', label: 'Mail' }] };
   const flora = state.bots.createBot({ name: 'Flora' }).id;
   const campaign = scheduler.create({ ...input, botId: flora, name: 'News' }).id;
@@ -261,7 +263,6 @@ test('an opt-out holds on every board of every bot and for what has none, until 
   expect(state.botJourneys.getBotJourneyEntity(campaign, 'ana@site.com 2')?.status).toBe('active'); // to go on with
 
   const run = { startedAt: 1, trigger: 'schedule' as 'chat' | 'schedule' };
-  const optOuts = new OptOuts(state);
   const tool = optOutTool(optOuts, state.bots, { activeRuns: () => [{ ...turn, ...run }], liveTurn: () => turn });
   const ask = (...[keys, change]: [string[], ('add' | 'remove')?]): any =>
     tool.handler({ keys, change }, { caller: 'bot', botId: 'any', missionId: null, paneId: null, server: null });

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { BotMessage } from '@halvek/shared/domain/bot/conversation';
 import { BOT_ERROR_CODES } from '@halvek/shared/domain/bot/guards';
-import { BOT_JOURNEY_KEY_MAX, BOT_JOURNEY_MAX_SUPPRESSED } from '@halvek/shared/domain/bot/journey';
+import { BOT_JOURNEY_KEY_MAX } from '@halvek/shared/domain/bot/journey';
 import { text } from '@halvek/shared/schema';
 import { z } from 'zod';
 import { defineTool, fail, type ToolDefinition } from '../../mcp/tool.ts';
@@ -89,12 +89,7 @@ export const optOutTool = (
       const keys = given.map(asKey);
       const turn = botId === null ? null : bots.liveTurn(botId);
       if (!turn) return fail(BOT_ERROR_CODES.UNAVAILABLE, 'This bot has no live turn. Do not retry.');
-      if (change === 'add' && !optOuts.add(keys)) {
-        return fail(
-          BOT_ERROR_CODES.UNAVAILABLE,
-          `The list is full (${BOT_JOURNEY_MAX_SUPPRESSED}), so this is not recorded. Do not contact them, and tell the user.`,
-        );
-      }
+      if (change === 'add') optOuts.add(keys);
       const known = optOuts.all();
       const optedOut = given.filter((key) => known.has(asKey(key)));
       if (change === 'add') return { ok: true, optedOut, ...stopped(keys) };

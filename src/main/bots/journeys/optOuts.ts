@@ -1,10 +1,5 @@
 /** Who has asked not to be contacted. */
-import {
-  BOT_JOURNEY_MAX_SUPPRESSED,
-  BOT_OPT_OUTS_ID,
-  type BotJourneyEntity,
-  emptyBotJourney,
-} from '@halvek/shared/domain/bot/journey';
+import { BOT_OPT_OUTS_ID, type BotJourneyEntity, emptyBotJourney } from '@halvek/shared/domain/bot/journey';
 import { writeChanges } from '@halvek/shared/domain/bot/journeyChange';
 import type { AppState } from '../../state/index.ts';
 import { asTheirs } from './corrections.ts';
@@ -71,18 +66,16 @@ export class OptOuts {
     return { size: hashes.size, has, holdsOn };
   }
 
-  /** For what no board keeps. False when the list is full. */
-  add(keys: readonly string[]): boolean {
+  /** For what no board keeps. However many there are: whoever is left out would be contacted again. */
+  add(keys: readonly string[]): void {
     const { bots, botJourneys } = this.#state;
     const row = botJourneys.getBotJourney(BOT_OPT_OUTS_ID) ?? emptyBotJourney(BOT_OPT_OUTS_ID, '', Date.now());
     const noted = keys.map((key) => hashJourneyKey(mailAddressIn(key)[0] ?? key));
     const suppressed = [...new Set([...row.suppressed, ...noted])];
-    if (suppressed.length === row.suppressed.length) return true;
-    if (suppressed.length > BOT_JOURNEY_MAX_SUPPRESSED) return false;
+    if (suppressed.length === row.suppressed.length) return;
     botJourneys.putBotJourney({ ...row, suppressed, updatedAt: Date.now() });
     for (const { id: scheduleId } of bots.listBotSchedules())
       bots.pushBotEvent({ type: 'journey.updated', scheduleId });
-    return true;
   }
 
   addAddresses(entity: BotJourneyEntity): void {
