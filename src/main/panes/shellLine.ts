@@ -1,7 +1,7 @@
-/** What the person has begun to type in a shell makes room for another line, and comes back behind that. */
+import type { Delivery } from './contract.ts';
 import type { Terminal } from './pty.ts';
 import { hasOtherScreen, lastRow, looksLikeShellPrompt, readsCommand } from './detect.ts';
-import type { Screen } from './screen.ts';
+import { Screen } from './screen.ts';
 import type { Typist } from './typist.ts';
 
 /** Ctrl-U, in each shell and in the terminal itself. For a text of several lines, some want it more than once. */
@@ -10,6 +10,7 @@ const MOST_CLEARS = 20;
 /** Ctrl-Y brings back all that those have taken, but the simplest shells don't know it. */
 const BRING_BACK = '\x19';
 const BACKSPACE = '\x7f';
+const CTRL_C = '\x03';
 const [LEFT, RIGHT] = ['\x1b[D', '\x1b[C'];
 
 /** They show shells of their own, or another machine's, which can show them in turn. */
@@ -21,7 +22,7 @@ const OTHER_PROMPT = /^[^>]{0,60}>+(?:\s|$)/;
  * Whose line Ctrl-U clears there: to an editor or a menu, it may mean anything. Of an interpreter, nothing tells when it
  * has carried out a line. null: nothing tells.
  */
-export const lineOwner = async (
+const lineOwner = async (
   terminal: Pick<Terminal, 'foreground' | 'keyMode'>,
   output: string,
   /** What stands before the cursor: tmux moves it to a prompt that it has drawn earlier. */
@@ -45,8 +46,8 @@ const MOVES_CURSOR = /[\x01\x02]|\x1b(?!\[20[01]~|[[O][AB])/;
 const ESCAPE = /\x1b(?![[O])/;
 // oxlint-enable no-control-regex
 
-export const hasPastedLines = (keys: string): boolean => PASTED_LINES.test(keys);
-export const hasEscape = (keys: string): boolean => ESCAPE.test(keys);
+const hasPastedLines = (keys: string): boolean => PASTED_LINES.test(keys);
+const hasEscape = (keys: string): boolean => ESCAPE.test(keys);
 
 /** A prompt may hold a clock. */
 const shapeOf = (text: string) => text.replace(/\d/g, '0');
@@ -72,7 +73,7 @@ const leaveViCommands = async (
   }
 };
 
-export interface ClearedLine {
+interface ClearedLine {
   /** The keys that bring it back. */
   keys: string;
   /** Nothing is left behind the cursor. */
@@ -82,10 +83,9 @@ export interface ClearedLine {
 }
 
 /** Whether nothing has been typed behind the same prompt, which may name another folder by now. */
-export const isEmptyLine = ({ cursor }: Screen, prompt: string): boolean =>
-  cursor.before.slice(-2) === prompt.slice(-2);
+const isEmptyLine = ({ cursor }: Screen, prompt: string): boolean => cursor.before.slice(-2) === prompt.slice(-2);
 
-export const clearLine = async (
+const clearLine = async (
   write: (keys: string) => void,
   screen: Screen,
   typist: Typist,
@@ -131,3 +131,91 @@ export const clearLine = async (
   const all = wentOn ? BRING_BACK : ONLY_TEXT.test(begun) ? begun : BRING_BACK + BACKSPACE;
   return { keys: isSeen ? typed.before.slice(now.before.length) : all, isWhole, prompt: now.before };
 };
+
+interface ShellLineOptions {
+  terminal: Terminal;
+  typist: Typist;
+  /** The end of it, with the last whole screen. */
+  output: () => string;
+  settle: { quiet: number; atMost: number };
+}
+
+/** What the person has begun to type in a shell makes room for a command of ours, and comes back behind that. */
+export class ShellLine {
+  readonly #options: ShellLineOptions;
+  /** The keys that they have pressed there since their last Enter. */
+  #begun = '';
+  /** Comes back with the next prompt, unless they go on before. */
+  #aside: Pick<ClearedLine, 'keys' | 'prompt'> | undefined;
+  /** Only while it is looked at. */
+  #screen: Screen | undefined;
+
+  constructor(options: ShellLineOptions) {
+    this.#options = options;
+  }
+
+  printed(chunk: string): void {
+    this.#screen?.write(chunk);
+  }
+
+  /** `isRun`: with an Enter at its end. */
+  pressed(keys: string, isRun: boolean): void {
+    this.#begun = isRun || keys === CTRL_C ? '' : this.#begun + keys;
+  }
+
+  /** The shell would run what they have begun together with what `type` types. null when that could not be set aside. */
+  async makeRoom(type: () => Promise<Delivery>): Promise<Delivery | null> {
+    if (!this.#begun) return type();
+    const { terminal, typist, output: read, settle } = this.#options;
+    const output = read();
+    const screen = (this.#screen = this.#draw(output));
+    await typist.until(() => screen.isRead, settle.atMost);
+    const owner = await lineOwner(terminal, output, screen.cursor.before);
+    const write = (keys: string) => terminal.write(keys);
+    const hasLine = owner === 'shell' || owner === 'interpreter';
+    // In a tmux, an editor's text can look like a prompt: to leave vi's commands there would write into the file.
+    const mayBeEditor = hasLine && hasOtherScreen(output) && hasEscape(this.#begun);
+    const cleared = hasLine && !mayBeEditor && (await clearLine(write, screen, typist, this.#begun, settle));
+    this.#screen = undefined;
+    // Their prompt stands further up, so that nothing tells whose lines they are.
+    if (!cleared) return mayBeEditor || (!owner && hasPastedLines(this.#begun)) ? null : type();
+    const { keys, isWhole, prompt } = cleared;
+    if (!isWhole || (keys && owner === 'interpreter')) {
+      write(keys);
+      return null;
+    }
+    const delivery = await type();
+    if (delivery === 'taken') {
+      this.#begun = '';
+      if (keys) this.#aside = { keys, prompt };
+    } else write(keys);
+    return delivery;
+  }
+
+  /** `isFree`: no other command is on its way. */
+  async bringBack(isFree: () => boolean): Promise<void> {
+    const aside = this.#aside;
+    if (!aside || !isFree()) return;
+    const goesOn = this.#begun !== '' && !(await this.#standsBehind(aside.prompt));
+    if (this.#aside !== aside || !isFree()) return;
+    this.#aside = undefined;
+    if (goesOn) return;
+    this.#options.terminal.write(aside.keys);
+    this.#begun = aside.keys;
+  }
+
+  /** What the person has typed meanwhile was for the program that ran, such as a pager. */
+  async #standsBehind(prompt: string): Promise<boolean> {
+    const { typist, output, settle } = this.#options;
+    const screen = this.#draw(output());
+    await typist.until(() => screen.isRead, settle.atMost);
+    return isEmptyLine(screen, prompt);
+  }
+
+  #draw(output: string): Screen {
+    const { cols, rows } = this.#options.terminal;
+    const screen = new Screen({ cols, rows });
+    screen.write(output);
+    return screen;
+  }
+}

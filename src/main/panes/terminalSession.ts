@@ -5,7 +5,7 @@ import { isTerminalReport, isTyped } from '@halvek/shared/terminalReport';
 import { KILL_GRACE_MS } from '../common/processGroup.ts';
 import { isMenu, isView, stillStarts, waitsForPrompt } from './agentScreen.ts';
 import type { AnswerResult, Delivery, PaneSink, PendingPrompt, RunningPane, SendOptions } from './contract.ts';
-import { hasOtherScreen, takesPaste } from './detect.ts';
+import { takesPaste } from './detect.ts';
 import {
   CANCELLING_KEYS,
   OBSERVING_TIMINGS,
@@ -17,9 +17,9 @@ import { TYPING_MAX_WAIT_MS, TYPING_PAUSE_MS } from '../common/personTypes.ts';
 import type { Terminal } from './pty.ts';
 import { wordsOf } from './lastAnswer.ts';
 import { HEARING_TIMINGS, isEffortCommand, Receipts, startsAnew } from './receipts.ts';
-import { Screen } from './screen.ts';
+import type { Screen } from './screen.ts';
 import { ScrollbackBuffer } from './scrollback.ts';
-import { clearLine, hasEscape, hasPastedLines, isEmptyLine, lineOwner } from './shellLine.ts';
+import { ShellLine } from './shellLine.ts';
 import { type Stopped, Stopper, STOPPING_TIMINGS } from './stopper.ts';
 import { say } from './texts.ts';
 import { TerminalQuestions } from './terminalQuestions.ts';
@@ -64,7 +64,6 @@ const seemsToStartAnew = (text: string) => /^\/(?:clear|new|reset)\s+\S/.test(te
 /** At a typed tab, a shell would complete a word. */
 const needsPaste = (text: string) => /[\t\n]/.test(text);
 
-const CTRL_C = '\x03';
 /** Ctrl-Z. */
 const SUSPEND = '\x1a';
 /** The terminal on screen says so when the person goes elsewhere. */
@@ -109,6 +108,8 @@ export class TerminalSession implements RunningPane {
   readonly #stopper: Stopper;
   readonly #receipts: Receipts;
   readonly #cli: TerminalTraits;
+  /** Only shells have one. */
+  readonly #shellLine: ShellLine | undefined;
   #turn: Turn = {};
   #sends: Promise<unknown> = Promise.resolve();
   #interrupts = 0;
@@ -120,12 +121,6 @@ export class TerminalSession implements RunningPane {
   #lastEnterAt = -Infinity;
   /** What he types while a prompt of ours stands in the input line. */
   #heldKeys: string[] | undefined;
-  /** What he had begun to type in a shell: it comes back with the next prompt there, unless he goes on before. */
-  #lineAside: { keys: string; prompt: string; at: number } | undefined;
-  /** The keys that he has pressed there since his last Enter. */
-  #begun = '';
-  /** That of a shell, only while it is looked at. */
-  #shellScreen: Screen | undefined;
   #refused: keyof typeof REFUSALS | null = null;
   #watcher: PaneWatcher | undefined;
   #closed = false;
@@ -137,6 +132,10 @@ export class TerminalSession implements RunningPane {
     this.#typist = new Typist({ adapter: adapter.id, terminal, screen, timings, input: () => this.#program.input });
     this.#terminal = terminal;
     this.#output = new ScrollbackBuffer(scrollbackCap);
+    if (this.#cli.isPlain) {
+      const output = () => this.#output.tail(SCREEN_WINDOW);
+      this.#shellLine = new ShellLine({ terminal, typist: this.#typist, output, settle: timings.AFTER_ECHO });
+    }
     this.#program = new ProgramObserver({
       paneId,
       adapter,
@@ -147,7 +146,7 @@ export class TerminalSession implements RunningPane {
         sink(event);
         const begins = event.type === 'status' && (event.status === 'thinking' || event.status === 'tool_use');
         if (begins && this.#mustRest?.()) void this.interrupt(this.#mustRest);
-        if (event.type === 'status' && event.status === 'idle') void this.#bringLineBack();
+        if (event.type === 'status' && event.status === 'idle') void this.#shellLine?.bringBack(() => !this.#heldKeys);
       },
       timings,
       silentMs: () => this.#typist.silentMs,
@@ -218,7 +217,7 @@ export class TerminalSession implements RunningPane {
     if (this.#closed) return;
     this.#output.append(chunk);
     const changesScreen = this.#options.screen?.write(chunk) ?? true;
-    this.#shellScreen?.write(chunk);
+    this.#shellLine?.printed(chunk);
     this.#questions.printed(chunk);
     const isNews = changesScreen || !this.#cli.hasKnownScreen;
     if (isNews) this.#typist.heard();
@@ -305,69 +304,10 @@ export class TerminalSession implements RunningPane {
       return isTaken && !isWithdrawn() ? 'taken' : (refusal() ?? this.#refuse('unheard'));
     };
     return this.#whileKeysWait(async () => {
-      if (this.#cli.isPlain) return this.#besideLine(type);
+      if (this.#shellLine) return (await this.#shellLine.makeRoom(type)) ?? this.#refuse('draft');
       const returned = await this.#returnedPrompt(prompt);
       return returned === undefined ? this.#typist.besideDraft(() => type()) : type(returned);
     });
-  }
-
-  /** A shell would run what the person has begun to type together with what is typed now. */
-  async #besideLine(type: () => Promise<Delivery>): Promise<Delivery> {
-    if (this.#lastKeyAt === -Infinity) return type();
-    const output = this.#output.tail(SCREEN_WINDOW);
-    const settle = this.#options.timings.AFTER_ECHO;
-    const screen = (this.#shellScreen = this.#drawShell(output));
-    await this.#typist.until(() => screen.isRead, settle.atMost);
-    const owner = await lineOwner(this.#terminal, output, screen.cursor.before);
-    const write = (keys: string) => this.#terminal.write(keys);
-    const hasLine = owner === 'shell' || owner === 'interpreter';
-    // In a tmux, an editor's text can look like a prompt: to leave vi's commands there would write into the file.
-    const mayBeEditor = hasLine && hasOtherScreen(output) && hasEscape(this.#begun);
-    const cleared = hasLine && !mayBeEditor && (await clearLine(write, screen, this.#typist, this.#begun, settle));
-    this.#shellScreen = undefined;
-    // Their prompt stands further up, so that nothing tells whose lines they are.
-    if (!cleared) return mayBeEditor || (!owner && hasPastedLines(this.#begun)) ? this.#refuse('draft') : type();
-    const { keys, isWhole, prompt } = cleared;
-    if (!isWhole || (keys && owner === 'interpreter')) {
-      write(keys);
-      return this.#refuse('draft');
-    }
-    const at = performance.now();
-    const delivery = await type();
-    if (delivery !== 'taken') write(keys);
-    else {
-      this.#begun = '';
-      this.#lastKeyAt = -Infinity;
-      if (keys) this.#lineAside = { keys, prompt, at };
-    }
-    return delivery;
-  }
-
-  #drawShell(output: string): Screen {
-    const { cols, rows } = this.#terminal;
-    const screen = new Screen({ cols, rows });
-    screen.write(output);
-    return screen;
-  }
-
-  async #bringLineBack(): Promise<void> {
-    const aside = this.#lineAside;
-    if (!aside || this.#heldKeys) return;
-    const { keys, prompt, at } = aside;
-    const goesOn = this.#lastKeyAt > at && !(await this.#standsBehind(prompt));
-    if (this.#lineAside !== aside || this.#heldKeys) return; // the next command is on its way
-    this.#lineAside = undefined;
-    if (goesOn) return;
-    this.#terminal.write(keys);
-    this.#begun = keys;
-    this.#lastKeyAt = performance.now();
-  }
-
-  /** What the person has typed meanwhile was for the program that ran, such as a pager. */
-  async #standsBehind(prompt: string): Promise<boolean> {
-    const screen = this.#drawShell(this.#output.tail(SCREEN_WINDOW));
-    await this.#typist.until(() => screen.isRead, this.#options.timings.AFTER_ECHO.atMost);
-    return isEmptyLine(screen, prompt);
   }
 
   /** Also until its program has started. */
@@ -620,9 +560,9 @@ export class TerminalSession implements RunningPane {
       const { pending } = this.#program;
       const isAnswer = pending !== null && pending.kind !== 'text' && isTyped(data) && !CANCELLING_KEYS.includes(data);
       if (isEnter || isAnswer) this.#mustRest = undefined;
-      const leavesNothing = (isEnter && data.endsWith('\r')) || (this.#cli.isPlain && data === CTRL_C);
+      const leavesNothing = isEnter && data.endsWith('\r');
       this.#lastKeyAt = leavesNothing ? -Infinity : performance.now();
-      if (this.#cli.isPlain) this.#begun = leavesNothing ? '' : this.#begun + data;
+      this.#shellLine?.pressed(data, leavesNothing);
       if (isEnter) {
         this.#turn = {};
         this.#lastEnterAt = performance.now();
