@@ -3,7 +3,6 @@ import { randomUUID } from 'node:crypto';
 import {
   BOT_JOURNEY_LABEL_MAX,
   BOT_JOURNEY_MAX_ENTITIES,
-  BOT_JOURNEY_MAX_SUPPRESSED,
   BOT_JOURNEY_MAX_WRITES_PER_RUN,
   BOT_JOURNEY_NOTES_MAX,
   BOT_JOURNEY_OUTCOME_MAX,
@@ -356,12 +355,7 @@ export const botOperations = (rows: JourneyRows, turns: JourneyTurns) => {
             writeChanges({ kind: 'postponed', at }),
           );
         }
-        const saved =
-          rows.saveStatus(old, entity) ??
-          refuse(
-            'FULL',
-            `The do-not-contact list is full (${BOT_JOURNEY_MAX_SUPPRESSED} keys), so this opt-out cannot be recorded. Do not contact this entity; ask the person to clear the board.`,
-          );
+        const saved = rows.saveStatus(old, entity);
         if (status !== old.status) run.statusChanges++;
         return { saved, note };
       },

@@ -1,4 +1,4 @@
-import { BOT_JOURNEY_MAX_RUNS, BOT_JOURNEY_MAX_SUPPRESSED } from '@halvek/shared/domain/bot/journey';
+import { BOT_JOURNEY_MAX_RUNS } from '@halvek/shared/domain/bot/journey';
 import { expect, test, vi } from 'vitest';
 import type { LiveTurn } from '../contract.ts';
 import { createLearning } from '../schedules/learning.ts';
@@ -242,9 +242,11 @@ test('both forms of an e-mail address mean one person, but two who share one ans
 });
 
 test('an opt-out holds on every board of every bot and for what has none, until the person lifts it', async () => {
-  const { call, nextRun, track, card, forPerson, state, scheduler, input, turn } = await setUp();
+  const { call, nextRun, track, card, forPerson, state, scheduler, id, input, turn } = await setUp();
   const optOuts = new OptOuts(state);
-  optOuts.add(Array.from({ length: BOT_JOURNEY_MAX_SUPPRESSED }, (_, at) => `${at}@site.com`)); // as many as a board notes
+  const suppressed = Array.from({ length: 6000 }, (_, at) => `${at}@site.com`);
+  optOuts.add(suppressed);
+  state.botJourneys.putBotJourney({ ...state.botJourneys.getBotJourney(id)!, suppressed });
   const playbook = { stages: [{ name: 'Write' }, { name: 'Done' }], fields: [{ key: 'mail', label: 'Mail' }] };
   const flora = state.bots.createBot({ name: 'Flora' }).id;
   const campaign = scheduler.create({ ...input, botId: flora, name: 'News' }).id;

@@ -3,7 +3,6 @@ import { BOT_ERROR_CODES } from '@halvek/shared/domain/bot/guards';
 import {
   BOT_JOURNEY_LABEL_MAX,
   BOT_JOURNEY_MAX_ENTITIES,
-  BOT_JOURNEY_MAX_SUPPRESSED,
   BOT_JOURNEY_NOTES_MAX,
   type BotJourneyEntitiesQuery,
   type BotJourneyEntity,
@@ -126,10 +125,7 @@ export const personOperations = (rows: JourneyRows) => {
       const { entity, changes } = edit(old, patch, rows.get(scheduleId).playbook);
       if (changes.length === 0) return old;
       const type = changes.some(({ kind }) => kind === 'status' || kind === 'pauseTaken') ? 'status' : 'edited';
-      return (
-        rows.saveStatus(old, appendEvent(entity, 0, type, writeChanges(...changes))) ??
-        invalid({ message: say('optOutsFull', { max: BOT_JOURNEY_MAX_SUPPRESSED }) })
-      );
+      return rows.saveStatus(old, appendEvent(entity, 0, type, writeChanges(...changes)));
     },
 
     /** An opt-out outlives its card. */

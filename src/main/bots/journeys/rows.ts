@@ -1,6 +1,5 @@
 import {
   BOT_JOURNEY_MAX_LOST_KEYS,
-  BOT_JOURNEY_MAX_SUPPRESSED,
   BOT_JOURNEY_MAX_WON_KEYS,
   BotJourney,
   BotJourneyEntity,
@@ -13,12 +12,6 @@ import type { RunNumbers } from '../schedules/runNumbers.ts';
 import { hashJourneyKey } from './keys.ts';
 import { OptOuts, optOutKey } from './optOuts.ts';
 import { withStatus } from './timeline.ts';
-
-/** Where the hash of a card that must not be contacted again is kept. No list ever drops one to make room. */
-const LISTS = {
-  opted_out: { name: 'suppressed', max: BOT_JOURNEY_MAX_SUPPRESSED },
-  lost: { name: 'lostKeys', max: BOT_JOURNEY_MAX_LOST_KEYS },
-} as const;
 
 /** A journey's rows. Each change is stored at once, parsed first: the repository takes anything, but would not read it back. */
 export class JourneyRows {
@@ -57,12 +50,7 @@ export class JourneyRows {
   change(scheduleId: string, fields: Partial<BotJourney>): void {
     const journey = { ...this.get(scheduleId), ...fields, updatedAt: Date.now() };
     // A list that a repair has left too long stays so: whoever is left out of it would be contacted again.
-    const { suppressed, lostKeys } = journey;
-    this.#stored.putBotJourney({
-      ...BotJourney.parse({ ...journey, suppressed: [], lostKeys: [] }),
-      suppressed,
-      lostKeys,
-    });
+    this.#stored.putBotJourney({ ...BotJourney.parse({ ...journey, lostKeys: [] }), lostKeys: journey.lostKeys });
     this.#announce(scheduleId);
   }
 
@@ -75,12 +63,12 @@ export class JourneyRows {
   }
 
   /**
-   * For a card whose status may have changed; null when its opt-out finds no room. The hash comes first and goes last:
-   * after a kill between the two writes, nobody who has opted out is forgotten.
+   * For a card whose status may have changed. The hash comes first and goes last: after a kill between the two writes,
+   * nobody who has opted out is forgotten.
    */
-  saveStatus(before: BotJourneyEntity, after: BotJourneyEntity): BotJourneyEntity | null {
+  saveStatus(before: BotJourneyEntity, after: BotJourneyEntity): BotJourneyEntity {
     if (after.status === 'opted_out') {
-      if (!this.#remember(after)) return null;
+      this.#remember(after);
       return before.status === 'opted_out' ? this.saveEntity(after) : this.#put(after);
     }
     if (before.status === 'opted_out') this.optOuts.liftKeys([after.key]);
@@ -112,23 +100,25 @@ export class JourneyRows {
     return entity;
   }
 
+  /** Keeps the hash of a card that must not be contacted again, or was won. False when its list has no room. */
   #remember(entity: BotJourneyEntity): boolean {
     const { scheduleId, key, status } = entity;
+    const { suppressed, lostKeys, wonKeys } = this.get(scheduleId);
     const hash = hashJourneyKey(key);
     if (status === 'won') {
       // It may be contacted again, so a full list is no reason to keep its card: the oldest goes.
-      const others = this.get(scheduleId).wonKeys.filter((one) => one !== hash);
+      const others = wonKeys.filter((one) => one !== hash);
       this.change(scheduleId, { wonKeys: [...others, hash].slice(-BOT_JOURNEY_MAX_WON_KEYS) });
+    } else if (status === 'lost' && !lostKeys.includes(hash)) {
+      if (lostKeys.length >= BOT_JOURNEY_MAX_LOST_KEYS) return false;
+      this.change(scheduleId, { lostKeys: [...lostKeys, hash] });
+    } else if (status === 'opted_out') {
+      this.optOuts.addAddresses(entity);
+      const noted = hashJourneyKey(optOutKey(entity, this.#stored.listBotJourneyEntities(scheduleId)));
+      // However many there are: whoever is left out would be contacted again.
+      if (!suppressed.includes(noted)) this.change(scheduleId, { suppressed: [...suppressed, noted] });
     }
-    if (status !== 'opted_out' && status !== 'lost') return true;
-    const { name, max } = LISTS[status];
-    if (status === 'opted_out') this.optOuts.addAddresses(entity);
-    const noted =
-      status === 'lost' ? hash : hashJourneyKey(optOutKey(entity, this.#stored.listBotJourneyEntities(scheduleId)));
-    const list = this.get(scheduleId)[name];
-    if (list.includes(noted)) return true;
-    if (list.length < max) this.change(scheduleId, { [name]: [...list, noted] });
-    return list.length < max;
+    return true;
   }
 
   #oneAsOptedOut(entity: BotJourneyEntity | null): BotJourneyEntity | undefined {

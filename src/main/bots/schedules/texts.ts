@@ -23,8 +23,4 @@ export const say = sentences({
   factsFull: { en: 'A schedule keeps at most {{max}} facts.', pt: 'Um agendamento guarda no máximo {{max}} fatos.' },
   noStage: { en: '"{{stageId}}" is not a stage of this playbook.', pt: '"{{stageId}}" não é uma etapa deste quadro.' },
   noLabel: { en: 'An entity needs a label.', pt: 'Um cartão precisa de um nome.' },
-  optOutsFull: {
-    en: 'The do-not-contact list is full ({{max}} keys): clear the board before opting out another entity.',
-    pt: 'A lista de não contatar está cheia ({{max}} chaves): limpe o quadro antes de incluir mais alguém nela.',
-  },
 });

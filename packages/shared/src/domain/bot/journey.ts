@@ -24,7 +24,6 @@ export const BOT_JOURNEY_DEFAULT_MAX_NEW_PER_RUN = 10;
 export const BOT_JOURNEY_MAX_NEW_PER_RUN = 100;
 export const BOT_JOURNEY_MAX_ACTIONS_PER_ENTITY_PER_RUN = 3;
 export const BOT_JOURNEY_MAX_WRITES_PER_RUN = 120;
-export const BOT_JOURNEY_MAX_SUPPRESSED = 5000; // when full, a new opt-out is refused; none is ever dropped
 export const BOT_JOURNEY_MAX_LOST_KEYS = 5000;
 export const BOT_JOURNEY_MAX_WON_KEYS = 5000; // the newest are kept
 export const BOT_JOURNEY_MAX_RUNS = 50; // the newest are kept
@@ -153,7 +152,7 @@ export const BotJourney = z.object({
   runs: z.array(BotJourneyRun).max(BOT_JOURNEY_MAX_RUNS), // newest last
   lastInjected: z.string().nullable(), // what the latest turn was given
   // SHA-256 of the keys that must not be contacted: opted out, and lost ones whose card made room.
-  suppressed: z.array(z.string()).max(BOT_JOURNEY_MAX_SUPPRESSED),
+  suppressed: z.array(z.string()), // any number: whoever is left out would be contacted again
   lostKeys: z
     .array(z.string())
     .max(BOT_JOURNEY_MAX_LOST_KEYS)
@@ -188,8 +187,8 @@ const DamagedBotJourney = z
     playbook: BotJourney.shape.playbook.catch(null),
     runs: validRows(BotJourneyRun).transform((runs) => runs.slice(-BOT_JOURNEY_MAX_RUNS)),
     lastInjected: BotJourney.shape.lastInjected.catch(null),
-    suppressed: validRows(z.string()), // uncut, like the next: whoever is left out would be contacted again
-    lostKeys: validRows(z.string()),
+    suppressed: validRows(z.string()),
+    lostKeys: validRows(z.string()), // uncut, for the same reason
     wonKeys: validRows(z.string()),
     updatedAt: epochMs().catch(0),
   })
