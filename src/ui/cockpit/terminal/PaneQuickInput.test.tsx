@@ -194,6 +194,28 @@ test('what is typed below a question answers it, and no question that has come m
   expect(bridge.inputs('pane:answer').map(({ text }) => text)).toEqual(['Why?', '2']);
 });
 
+test.each([
+  ['2', '', ['1']],
+  ['fix it', 'fix it', []],
+])(
+  'after "%s" came too early for the question, a number behind it is no answer with it',
+  async (typed, left, answers) => {
+    question = 'Delete it?';
+    show({ status: 'waiting_for_input' });
+    type(typed);
+    enter();
+    await waitFor(() => expect(prompts()).toEqual([typed]));
+    await act(async () => answer(false));
+    await screen.findByText(/^Not sent. Answer first/);
+    expect(field().value).toBe(left);
+    type(`${left}1`);
+    enter();
+    await waitFor(() => expect([...prompts(), ...answers]).toHaveLength(2));
+    await act(async () => answer(false));
+    expect(bridge.inputs('pane:answer').map(({ text }) => text)).toEqual(answers);
+  },
+);
+
 test('an answer may take the place of a message that was begun before, and wait while another screen shows', async () => {
   question = 'Delete it?';
   show();

@@ -93,13 +93,18 @@ export function PaneQuickInput({ pane, accent }: PaneQuickInputProps) {
   };
   const { submit, sending } = useSendOnce(text, setText, deliver, draftId);
 
+  // A number is meant for a choice. The next one would be typed behind it: "2" and "1" answered "21".
+  const isRefusedNumber = refusal !== undefined && question !== '' && /^\s*\d+\s*$/.test(text);
+  useEffect(() => {
+    if (isRefusedNumber) setText('');
+  }, [isRefusedNumber, setText]);
+
   /** A dictated message to the maestro goes out on its own, and takes the place of what stood in the field. */
   const say = async (said: string) => {
     if (await deliver(said)) setText((now) => (now.startsWith(text) ? now.slice(text.length) : now));
   };
   const change = (value: string) => {
-    const isBegunAnew = value[0] !== text[0];
-    if (isBegunAnew || refusal) setAnswered(question); // a refusal shows it
+    if (value[0] !== text[0]) setAnswered(question); // it is begun anew
     setText(value);
     setRefusal(undefined);
   };
