@@ -194,6 +194,22 @@ test('what is typed below a question answers it, and no question that has come m
   expect(bridge.inputs('pane:answer').map(({ text }) => text)).toEqual(['Why?', '2']);
 });
 
+test('what a question has refused goes out as a message once that is answered in the terminal', async () => {
+  question = 'Delete it?';
+  show({ status: 'waiting_for_input' });
+  await waitFor(() => expect(field().placeholder).toBe('Delete it?'));
+  type('with tests');
+  enter();
+  await screen.findByText(/^Not sent. Answer first/);
+  question = '';
+  act(() => useApp.setState({ promptKinds: { p: null } }));
+  await waitFor(() => expect(field().placeholder).not.toBe('Delete it?'));
+  enter();
+  await waitFor(() => expect(prompts()).toEqual(['with tests']));
+  await act(async () => answer(true));
+  expect(field().value).toBe('');
+});
+
 test.each([
   ['2', '', ['1']],
   ['fix it', 'fix it', []],

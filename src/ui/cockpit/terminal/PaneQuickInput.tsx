@@ -88,7 +88,7 @@ export function PaneQuickInput({ pane, accent }: PaneQuickInputProps) {
       if (accepted) attachments.remove(path);
     }
     setRefusal(accepted ? undefined : { why });
-    if (accepted) setAnswered('');
+    setAnswered(''); // what the question did not take is a message for later
     return accepted;
   };
   const { submit, sending } = useSendOnce(text, setText, deliver, draftId);
