@@ -552,6 +552,22 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
     expect(await act(list, 'Prices', 'click')).toMatchObject({ next: expect.stringContaining('do NOT repeat it') });
   });
 
+  test('a window that a page draws itself is used as any other, and the page around it once that has closed', async () => {
+    const done = (by: string) => `opener.document.title += ' ${by}'; window.close()`;
+    const paper = `<button onclick="${done('click')}">Done</button>
+      <form onsubmit="event.preventDefault(); ${done('key')}"><input aria-label="Name"></form>`;
+    const list = await it.list(
+      '/draws',
+      `<button onclick="window.open('').document.body.innerHTML = paper">Choose</button><script>const paper = ${JSON.stringify(paper)}</script>`,
+    );
+    let page = await act(await act(list, 'Choose', 'click'), 'Done', 'click');
+    expect(page.page).toContain('"Choose"');
+    await act(page, 'Choose', 'click');
+    page = await act(await it.call('page_elements'), 'Name', 'type', { text: 'Ann' });
+    page = await it.call('page_act', { stateToken: page.stateToken, action: 'press', key: 'Enter' });
+    expect(page.page).toContain('[title] click key');
+  });
+
   test('nothing is clicked on a page that has moved', async () => {
     const page = '<a href="/clicked" id="go">Go</a>';
     let list = await it.list('/moves', page);

@@ -2,7 +2,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import type { BrowserAnnotateState, PageQuestion } from '@halvek/shared/domain/browserAnnotation';
 import type { PaneStatus } from '@halvek/shared/domain/pane';
 import { cutText } from '@halvek/shared/values';
-import { ignoreGone } from '../../runtime/commandError.ts';
+import { CommandError, ignoreGone } from '../../runtime/commandError.ts';
 import { HANDS_WORLD, type Writer } from '../../runtime/hands.ts';
 import { type Navigation, NoPageError, SignInError, type View } from '../../runtime/view.ts';
 import type { Window } from '../../runtime/window.ts';
@@ -132,6 +132,10 @@ export class BrowserPane {
   get hasPage(): boolean {
     return !this.closed && this.#view?.closed === false;
   }
+  /** Nothing was opened yet, as after a restart. What a page draws into a window of its own has no address either. */
+  get isEmpty(): boolean {
+    return this.url === 'about:blank' && !this.#windows.canClose;
+  }
   /** Whether the person could click there too. */
   get takesInput(): boolean {
     return this.hasPage && this.visible;
@@ -175,7 +179,11 @@ export class BrowserPane {
   async runInView(script: string, world: string): Promise<any> {
     await this.page().opening;
     await this.#windows.opening;
-    return this.page().run(script, world);
+    const page = this.page();
+    return page.run(script, world).catch((error: unknown) => {
+      // Many a window closes itself once it has done its work, and the page that has opened it is in view again.
+      throw page.closed && this.hasPage ? new CommandError('run', 'movedOn', 'The window has closed itself') : error;
+    });
   }
 
   /** What the page's document knows of the hands that are on it: a call of `Hands`. Undefined when it has just gone. */

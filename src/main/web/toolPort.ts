@@ -1,6 +1,7 @@
 import {
   isCalled,
   isSameWebOrigin,
+  isWebUrl,
   MAX_WEB_ACCOUNT_LABEL,
   MAX_WEB_URL,
   type WebAccount,
@@ -176,7 +177,7 @@ export const webSessionToolPort = (
       );
     const mayGo = () => logins.requireNoSignIn(accountId);
     const scan = await browser.elements({ accountId, workspaceId }, site, { ...how, mayGo });
-    if (isSameWebOrigin(scan.url, site)) return scan;
+    if (isSameWebOrigin(isWebUrl(scan.url) ? scan.url : scan.origin, site)) return scan;
     mayGo(); // many sign in at another site: there is nothing to mend then, and nobody to ask
     const twin = withOrWithoutWww(site);
     throw new WebSessionError(

@@ -123,7 +123,7 @@ export class EmbeddedWebBrowser {
       forPerson?.(id);
       if (forPerson) await this.raise(id); // before the page has loaded: by then they may type elsewhere
       const pane = await this.#whenOpen(id);
-      const stays = unlessShown && pane?.url !== 'about:blank'; // as after a restart
+      const stays = unlessShown && !pane?.isEmpty;
       return { id, isNew: !known, loading: stays ? undefined : goTo(pane) };
     });
     try {

@@ -24,6 +24,8 @@ const Media = z.object({
 const Scan = z.object({
   /** Whole, however long: the origin is tested and the token made with it. */
   url: z.string(),
+  /** Whose page it is: a window that a page has drawn itself has no address. */
+  origin: z.string(),
   /** When it was loaded: another document can look just the same. */
   document: z.number(),
   title: z.string().transform((title) => cutText(title, MAX_WEB_PROBE_TITLE)),

@@ -92,6 +92,7 @@ export const scan = (
   return {
     url: location.href,
     document: performance.timeOrigin,
+    origin,
     title: get(document, 'title').slice(0, 300).toWellFormed(),
     elements,
     months,
