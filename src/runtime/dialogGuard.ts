@@ -5,7 +5,7 @@ import type { Connection, Session } from './connection.ts';
 import { pageCall } from './pageScripts.ts';
 
 /** For so long after a click or key, the browser lets a page open dialogs. */
-const PRESS_COUNTS_MS = 5000;
+export const PRESS_COUNTS_MS = 5000;
 /** A frame that does not answer opens nothing either. */
 const FRAME_ANSWERS_MS = 300;
 /** The dialog's page is made right after the report of it, if at all, and says what it is once it loads. */

@@ -440,6 +440,11 @@ test('a window that a page opens takes its place, with what it was sent, and lea
 test('each click can open a window, and a page none by itself', async () => {
   const pane = await open('/next?1');
   onTestFinished(() => router.close(pane.id));
+  await pane.page().takeOver();
+  const now = performance.now.bind(performance);
+  const later = vi.spyOn(performance, 'now').mockImplementation(() => now() + 6000); // an agent's step counts for a while
+  await pane.page().run(`void window.open('/ticket')`, 'app');
+  later.mockRestore();
   for (let number = 2; number <= 12; number++) {
     await clickAsPerson(pane.page(), 50, 20);
     await expect.poll(() => pane.title).toBe(`Page ${number}`);
