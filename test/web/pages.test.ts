@@ -649,7 +649,7 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
 
   test('a clock or a counter elsewhere stops no step, and other numbers on the control itself do', async () => {
     const page = (clock: string, sum: number, films: string[]) =>
-      `<button>Up for ${clock}</button><button onclick="document.title += 'paid'">Pay ${sum} now</button>
+      `<button>Up for ${clock}</button><p style="cursor: pointer">${'Gold '.repeat(30)} 101.${clock[0]}0</p><button onclick="document.title += 'paid'">Pay ${sum} now</button>
       ${films.map((film) => `<p style="cursor: pointer" onclick="document.title += '${film[5]}'">${film}</p>`).join('')}`;
     const list = await it.list('/clock', `<main>${page('3 s', 100, ['Film 1, 45 %', 'Film 2, 46 %'])}</main>`);
     const show = (...now: Parameters<typeof page>) =>

@@ -14,6 +14,7 @@ const aPage = (focusedIndex: number | null = null, renamed = -1, document = 1) =
   url: '',
   document,
   truncated: false,
+  cutNames: [],
   months: [],
   captions: [],
   focusedIndex,

@@ -24,6 +24,8 @@ interface Page {
   url: string;
   document: number;
   elements: WebElement[];
+  /** Digests of the names that were too long, without their prices. */
+  cutNames: Captions;
   /** What stands above days of a calendar: in the next month they are called the same. */
   months: { index: number; month: string }[];
   /** The words beside controls without a name of their own. */
@@ -48,8 +50,10 @@ export const fold = (text: string): string =>
     .replace(/\s+/g, ' ')
     .trim();
 
-const namesOf = ({ elements }: Pick<Page, 'elements'>): Captions =>
-  elements.map(({ index, name }) => ({ index, text: name }));
+const namesOf = ({ elements, cutNames }: Pick<Page, 'elements' | 'cutNames'>): Captions => {
+  const digests = new Map(cutNames.map(({ index, text }) => [index, `-${text}`]));
+  return elements.map(({ index, name }) => ({ index, text: name + (digests.get(index) ?? '') }));
+};
 
 const windowOf = (
   page: Page,
@@ -125,8 +129,9 @@ const AMONG_AMOUNTS = String.raw`∞|\d+[.,]\d+(?= (?:${AMOUNT}))|\d+ (?:of|de) 
  * only thing that tells one record from the next, as in "Invoice 17".
  */
 export const PASSING = new RegExp(`(?:${AMOUNT})(?: (?:${AMONG_AMOUNTS}))*`, 'gu');
-/** A name that is cut ends with a digest of the whole, which leaves them out, too. */
-const steady = (text: string) => /…#\w+$/.exec(text)?.[0] ?? text.replace(PASSING, '');
+/** A name that is cut ends with digests of the whole, which leave them out, too, and the second one also its prices. */
+const DIGESTS = /…#\w+(?:-(\w+))?$/;
+const steady = (text: string) => DIGESTS.exec(text)?.[0] ?? text.replace(PASSING, '');
 
 /** Prices change by themselves as well, some many times a second, and the sign of their last change with them. */
 export const PRICES =
@@ -134,7 +139,7 @@ export const PRICES =
 /** So begins, but for a sum, what costs what it says, also where it is a link. */
 export const PAYING =
   /^(?:R\$|\P{L}){0,30}(?:pay|buy|book|order|purchase|check ?out|donate|bid|rent|renew|subscribe|upgrade|confirm|pag(?:ue|ar)|compr[ae]r?|reserv[ae]r?|doar|alug(?:ue|ar)|renov(?:e|ar)|assin(?:e|ar)|contrat(?:e|ar)|finalizar)\b/iu;
-const unpriced = (text: string) => steady(text).replace(PRICES, '');
+const unpriced = (text: string) => DIGESTS.exec(text)?.[1] ?? steady(text).replace(PRICES, '');
 
 const uncounted = (text: string) => text.replace(/\d+/g, '');
 
@@ -191,7 +196,7 @@ export const webWindowToken = (
 };
 
 /** The page without what passes: a download or a price anywhere would make every list stale. */
-export const steadily = (page: Page): Page => ({
-  ...page,
-  elements: page.elements.map((element) => ({ ...element, name: unpriced(element.name) })),
-});
+export const steadily = (page: Page): Page => {
+  const names = namesOf(page);
+  return { ...page, elements: page.elements.map((one, at) => ({ ...one, name: unpriced(names[at]!.text) })) };
+};

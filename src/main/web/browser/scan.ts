@@ -31,6 +31,8 @@ const Scan = z.object({
   title: z.string().transform((title) => cutText(title, MAX_WEB_PROBE_TITLE)),
   /** Numbered by their positions in the page. */
   elements: z.array(WebElement.transform((element) => ({ ...element, credential: isWebCredentialField(element) }))),
+  /** Digests of the names that were too long, without their prices. */
+  cutNames: z.array(z.object({ index: z.int(), text: z.string() })),
   /** What stands above days of a calendar. */
   months: z.array(z.object({ index: z.int(), month: z.string() })),
   /** Pages within the page, each with the position of the control that follows it. */

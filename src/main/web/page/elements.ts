@@ -288,12 +288,17 @@ export const elements = (config: PreludeConfig, flatten: (text: string) => strin
   const withoutPrices = (text: string) => norm(text.replace(prices, ''));
   const paying = new RegExp(config.paying, 'iu');
   const isPaying = (text: string) => paying.test(text);
+  const unpriced = new Map<string, string>();
   /** A change behind the cut still changes the name, and with it the page's token, unless it comes by itself. */
   const clampName = (text: string): string => {
     if (text.length <= config.nameMax) return text;
     const mark = `…#${fingerprint(withoutPassing(text))}`;
-    return text.slice(0, config.nameMax - mark.length).toWellFormed() + mark;
+    const name = text.slice(0, config.nameMax - mark.length).toWellFormed() + mark;
+    unpriced.set(name, fingerprint(withoutPrices(withoutPassing(text))));
+    return name;
   };
+  /** Of a name that was cut, a digest of the whole without its prices. */
+  const unpricedOf = (name: string) => unpriced.get(name);
   const { evuHands } = globalThis as { evuHands?: Hands };
   /** Whether it may hold what somebody has typed, whatever it is now. */
   const hasTakenTyping = (element: Element) => evuHands?.hasTakenTyping(element) ?? false;
@@ -468,6 +473,7 @@ export const elements = (config: PreludeConfig, flatten: (text: string) => strin
     withoutPrices,
     isPaying,
     nameOf,
+    unpricedOf,
     plainNameOf,
     credentialSignals,
     credentialOf,

@@ -95,6 +95,10 @@ export const scan = (
     origin,
     title: get(document, 'title').slice(0, 300).toWellFormed(),
     elements,
+    cutNames: elements.flatMap(({ index, name }) => {
+      const text = page.unpricedOf(name);
+      return text ? [{ index, text }] : [];
+    }),
     months,
     frames: page.all(document, FRAMES).flatMap(frameAt).slice(0, MAX_FRAMES),
     captions: elements.flatMap(({ index, role, name }) => {
