@@ -665,11 +665,12 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
 
   test('Enter pays no more than the button said', async () => {
     const pay = `<form action="/paid"><input aria-label="Coupon" autofocus><button>Pay <b>12.50</b></button></form>`;
-    const list = await it.list('/pay', pay);
+    const list = await it.list('/pay', `${pay}<form action="/found"><input aria-label="Search"></form>`);
     await it.inPage(`document.querySelector('b').textContent = '99.00'`);
     expect(await act(list, 'Coupon', 'submit')).toMatchObject({ code: 'web/stale-page' });
     const press = await it.call('page_act', { stateToken: list.stateToken, action: 'press', key: 'Enter' });
     expect(press).toMatchObject({ code: 'web/stale-page' });
+    expect((await act(list, 'Search', 'submit')).page).toContain('/found');
   });
 
   test('what a page asks in a dialog of its own is declined, and the bot is told', async () => {

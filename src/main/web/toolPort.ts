@@ -250,7 +250,9 @@ export const webSessionToolPort = (
     const { globals } = held ?? chooseWindow(scan);
     const now = { ...scan, personSteps: scan.personStepsAfter };
     const aimedAt = index === undefined ? scan.focusedIndex : globals[index];
-    const pressed = action === 'submit' || (action === 'press' && key === 'Enter') ? scan.submitters : [];
+    const sends = action === 'submit' || (action === 'press' && key === 'Enter');
+    const isOfForm = (position: number) => aimedAt == null || scan.forms[position] === scan.forms[aimedAt];
+    const pressed = sends ? scan.submitters.filter(isOfForm) : [];
     const isSame = held
       ? steadyTokenOf(caller, accountId, now, globals) === held.steadyToken &&
         isStillMeant(aimedAt ?? -1, held, scan) &&

@@ -50,6 +50,8 @@ const Scan = z.object({
   captions: z.array(z.object({ index: z.int(), text: z.string().max(MAX_WEB_ELEMENT_NAME) })),
   /** The positions of those that send or reset a form. */
   submitters: z.array(z.int()),
+  /** By position: controls with the same number belong to one form. */
+  forms: z.array(z.int()),
   /** What the text boxes hold. Only the bot that has typed it may see it. */
   fields: z.array(z.object({ index: z.int(), isEmpty: z.boolean(), by: z.string().nullable(), text: z.string() })),
   /** What stands in fields that nobody can type into. */

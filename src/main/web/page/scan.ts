@@ -73,6 +73,7 @@ export const scan = (
     ];
   };
   const elements = kept.map(page.describe);
+  const forms = [...new Set(kept.map(page.formOf))];
   const items = page.resultItems(pictured);
   const ofControls = () =>
     kept.slice(0, pictured).flatMap((element, index) => {
@@ -107,6 +108,7 @@ export const scan = (
       const text = (isUnnamed && role !== 'link' && page.captionOf(kept[index]!)) || owners.get(kept[index]!);
       return text ? [{ index, text }] : [];
     }),
+    forms: kept.map((element) => forms.indexOf(page.formOf(element))),
     submitters: kept.flatMap((element, index) => (page.submits(element) ? [index] : [])),
     fields: kept.flatMap(fieldOf),
     fixed: kept.flatMap(fixedTextOf),
