@@ -186,7 +186,7 @@ test('a pane loads pages, tells of them, and goes back', async () => {
   expect(await pane.load(`${address}/cart?secret=1`)).toMatchObject({ ok: true });
   await expect.poll(() => pane.state.canGoBack).toBe(true);
   expect(await pane.move('back')).toBe(true);
-  await expect.poll(() => pane.state).toMatchObject({ url: `${address}/shop`, canGoForward: true });
+  await expect.poll(() => pane.state).toMatchObject({ url: `${address}/shop`, canGoBack: false, canGoForward: true });
   await expect.poll(() => pushed.at(-1)).toEqual(pane.state);
 
   expect(await pane.load('http://localhost:9/')).toMatchObject({ ok: false });
@@ -412,8 +412,9 @@ test('a page waits for the person, but never an agent for the page', async () =>
 });
 
 test('a window that a page opens takes its place, with what it was sent, and leads back', async () => {
-  const pane = await open('/windows');
+  const pane = await open('/cart');
   onTestFinished(() => router.close(pane.id));
+  await pane.load(`${address}/windows`);
   const press = (y: number) => clickAsPerson(pane.page(), 50, y + 20);
   const seen = () => pane.title;
   for (const [y, title, requests] of [
