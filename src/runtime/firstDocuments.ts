@@ -11,8 +11,8 @@ type Decide = (paused: Paused, by: Session) => unknown;
 const TRIES = 200;
 const PAUSE_MS = 10;
 
-/** The browser can ask for it by https instead, and never for the fragment. */
-const bare = (address: string) => address.replace(/^https?:|#.*/gs, '');
+/** The browser can ask for it by https instead. */
+const bare = (address: string) => address.replace(/^https?:/, '');
 
 /**
  * The browser loads some of the windows that pages open before anybody can take them. So their first documents are held back
@@ -50,11 +50,11 @@ class FirstDocuments {
     const isOpen = () => this.#new.values().some(({ isTaken }) => !isTaken);
     for (let tries = 0; tries < TRIES && isOpen(); tries++) {
       const { targetInfos } = await this.#browser.send('Target.getTargets');
-      const found = targetInfos.find(({ type, targetId, openerId }) => {
+      const found = targetInfos.find(({ type, targetId, openerId, url }) => {
         const known = this.#new.get(targetId);
         if (type !== 'webview' || !known || known.isTaken) return false;
         // What is opened with Ctrl held or as `noopener` names no opener.
-        return openerId ? openerId === opener : known.paused && bare(known.paused.request.url) === bare(address);
+        return openerId ? openerId === opener : bare(url) === bare(address);
       });
       if (!found) {
         await wait(PAUSE_MS);

@@ -102,9 +102,12 @@ const site = createServer((request, response) => {
     return response.write('The rest never comes');
   }
   if (request.url === '/worker.js') {
-    const answer = `new Response('<title>From the worker</title>', { headers: { 'Content-Type': 'text/html' } })`;
     response.setHeader('Content-Type', 'text/javascript');
-    return response.end(`onfetch = (event) => event.request.url.includes('/offline') && event.respondWith(${answer})`);
+    return response.end(`onfetch = (event) => {
+      const { url } = event.request;
+      const headers = { 'Content-Type': url.endsWith('.txt') ? 'application/octet-stream' : 'text/html' };
+      if (url.includes('/offline')) event.respondWith(new Response('<title>From the worker</title>', { headers }));
+    }`);
   }
   const page = pages[request.url!.split('?')[0]!];
   response.setHeader('Content-Type', 'text/html').end(page ?? '<title>Other</title>');
@@ -149,6 +152,16 @@ const comment = async (pane: BrowserPane, x: number, y: number, text: string) =>
 };
 const pinsShown = `globalThis[Symbol.for('evu.browserAnnotations.overlay')].pinCount()`;
 const inPage = async (pane: BrowserPane, script: string) => pane.page().run(script, 'test');
+
+/** From then on, it gives the pages below "/offline", and the browser asks us for none of them. */
+const startWorker = (pane: BrowserPane) =>
+  inPage(
+    pane,
+    `navigator.serviceWorker.register('/worker.js', { scope: '/offline' }).then((worker) => new Promise((resolve) => {
+      const look = () => (worker.active ? resolve() : setTimeout(look, 20));
+      look();
+    }))`,
+  );
 
 beforeAll(async () => {
   process.env.PATH = withoutMenu(path.join(folder, 'bin'));
@@ -334,17 +347,10 @@ test('a prompt leaves no page in which the person types, and none that it may no
   expect(await router.send(pane.id, `${address}/form`)).toBe('taken');
 });
 
-test('an agent leaves no text of the person’s for a page that a service worker gives', async () => {
+test('what a service worker gives costs no text of the person’s, and comes in new windows, too', async () => {
   const pane = await open('/notes');
   onTestFinished(() => router.close(pane.id));
-  const worker = 'navigator.serviceWorker';
-  await inPage(
-    pane,
-    `${worker}.register('/worker.js', { scope: '/offline' }).then((worker) => new Promise((resolve) => {
-    const look = () => (worker.active ? resolve() : setTimeout(look, 20));
-    look();
-  }))`,
-  );
+  await startWorker(pane);
   await clickAsPerson(views.at(-1)!, 50, 120);
   await typeAsPerson(views.at(-1)!, 'half a word');
   const go = (page: string) => pane.asAgent(() => pane.load(address + page));
@@ -353,6 +359,14 @@ test('an agent leaves no text of the person’s for a page that a service worker
   await inPage(pane, `document.querySelector('textarea').value = ''`);
   expect(await go('/offline')).toMatchObject({ ok: true });
   await expect.poll(() => pane.state.title).toBe('From the worker');
+
+  await pane.load(`${address}/shop`);
+  await inPage(pane, `document.querySelector('a').href = '/offline'`);
+  const page = await pane.page().debug();
+  for (const type of ['mousePressed', 'mouseReleased'] as const)
+    await page.send('Input.dispatchMouseEvent', { type, x: 150, y: 220, button: 'left', clickCount: 1, modifiers: 2 });
+  await expect.poll(() => pane.state.title).toBe('From the worker'); // in a window, as Ctrl was held
+  expect(pane.page()).not.toBe(views.at(-1));
 });
 
 test('a page that computes for long is asked whether it holds text, and goes on', async () => {
