@@ -563,6 +563,11 @@ test.runIf(process.platform === 'linux')(
     await expect.poll(shown).toContain('refused export');
     expect(pane.takeObstacles().gaveFile).toBe(false); // it has just been told
     expect(await router.send(pane.id, `${address}/export`)).toBe('takenBack'); // an agent's, unless the person is named
+
+    await startWorker(pane);
+    await inPage(pane, `Object.assign(document.querySelectorAll('a')[1], { href: '/offline.txt', target: '_blank' })`);
+    await press(120);
+    await expect.poll(shown).toContain('saved offline.txt');
   },
 );
 

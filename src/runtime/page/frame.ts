@@ -110,10 +110,11 @@ export const addFrame: PageCalls['addFrame'] = function addFrame(attributes) {
     if (permission === 'clipboardSanitizedWrite') Reflect.get(event, 'request').allow();
     const mayFill = Reflect.get(element, 'mayFillScreen') && performance.now() > oursCountUntil;
     if (permission === 'fullscreen' && mayFill) Reflect.get(event, 'request').allow();
-    if (permission !== 'download' || !wake) return; // the browser refuses what nobody allows
+    // The browser refuses what nobody allows. A new window can want to save a file before its owner asks for that.
+    if (permission !== 'download' || !(wake || Reflect.get(element, 'isUnheard'))) return;
     event.preventDefault(); // the answer comes later
     downloads.push(Reflect.get(event, 'request'));
-    wake();
+    wake?.();
   });
   element.addEventListener('newwindow', (event) => {
     const offered = event as Event & OfferedWindow;
