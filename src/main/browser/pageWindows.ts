@@ -63,7 +63,8 @@ export class PageWindows {
     const hadKeyboard = await before?.hasFocus().catch(ignoreGone);
     await this.#place(view, true).catch(ignoreGone);
     if (hadKeyboard) await view.focus().catch(ignoreGone);
-    if (before) await this.#place(before, false).catch(ignoreGone);
+    // It is in view again where the new window has closed itself at once.
+    if (before && before !== this.current) await this.#place(before, false).catch(ignoreGone);
     if (view === this.current) this.#changed();
   }
 
