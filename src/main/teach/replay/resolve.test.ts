@@ -127,4 +127,6 @@ test('of fields that nothing tells apart, the one at the same place is meant whi
   expect(resolve(false, third, ['Save', blank, blank, blank], true)).toBe(3);
   expect(resolve(false, third, [blank, blank, blank, blank], true)).toBe('ambiguous-target');
   expect(resolve(false, third, [blank, blank, { ...blank, around: 'a' }], true)).toBe('ambiguous-target');
+  const item = { ...blank, around: 'item[]' };
+  expect(resolve(false, third, [blank, item, item], true)).toBe(2);
 });

@@ -155,13 +155,18 @@ const resolveAllowed: typeof resolveTolerant = (target, ofRole, page, bound) => 
   return typeAgrees(target, twin) ? twin : 'target-changed';
 };
 
+/** The fields of blank lines can share a mark, as each line has one of that name. */
 const inOrder = (
   { exactOrdinal, exactTwins }: TeachTarget,
   namesakes: WebElement[],
   { places }: ReplayPage,
 ): Resolution => {
   const meant = namesakes.length === exactTwins ? namesakes[exactOrdinal ?? -1] : undefined;
-  return meant && places[meant.index]!.around === '?' ? meant : 'ambiguous-target';
+  const isTold = (['around', 'detail'] as const).some((kind) => {
+    const mark = meant && places[meant.index]![kind];
+    return mark && mark !== '?' && namesakes.filter(({ index }) => places[index]![kind] === mark).length === 1;
+  });
+  return meant && !isTold ? meant : 'ambiguous-target';
 };
 
 /** What was typed to find something, and the controls that the page showed before it suggested anything. */
