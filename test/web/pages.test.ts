@@ -167,9 +167,9 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
       cell('Pears'),
       cell('20', 'tabindex="-1"'),
       cell('40', 'tabindex="-1" aria-readonly="true"'),
-      cell('<a id="day">March 10</a>', 'aria-labelledby="day"'),
+      cell('<a id="day">March 10</a> <a href="/">Lunch</a>', 'aria-labelledby="day"'),
     ].join('');
-    const more = `<tr role="row">${cell('x', 'tabindex="-1"')}`.repeat(1000);
+    const more = Array.from({ length: 1000 }, (_, at) => `<tr role="row">${cell(`x${at}`, 'tabindex="-1"')}`).join('');
     const list = await it.list(
       '/grid',
       `<table role="grid"><tr role="row">${row}${more}</table><button>Save</button><script>
@@ -178,6 +178,8 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
     );
     expect(controlsOf(list).slice(0, 2)).toEqual(['#0 clickable "20"', '#1 clickable "March 10"']);
     expect((await it.call('page_elements', { query: 'Save' })).page).toContain('#0 button "Save"');
+    await it.inPage('scrollTo(0, document.body.scrollHeight)');
+    expect((await it.call('page_elements', { query: 'x999' })).page).toContain('#0 clickable "x999"');
     const clicked = await act(await it.list('/grid'), '20', 'click');
     expect(clicked.page).not.toContain('Price');
     expect((await act(clicked, '20', 'click')).page).toContain('textbox "Price"');

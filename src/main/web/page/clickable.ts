@@ -33,7 +33,7 @@ export const clickable = (before: Elements) => {
     const titles = isCell(box) ? before.referredBy(box, 'aria-labelledby') : [];
     const within = all(box, OWN).filter((one) => boxOf(one).width > 0 && !titles.includes(one));
     const isOwn = isCell(box)
-      ? !within.some((one) => matches(one, INTERACTIVE))
+      ? titles.length > 0 || !within.some((one) => matches(one, INTERACTIVE))
       : within.length === 0
         ? isNamed(box)
         : !within.some(standsForBox) && /\S/.test(before.textBesideControls(box));
@@ -65,11 +65,11 @@ export const clickable = (before: Elements) => {
     const parts = new Set<Element>();
     const add = (boxes: Element[]) => boxes.flatMap(partsOf).forEach((part) => parts.add(part));
     let passed: Element | null = null;
-    let [asked, cells] = [0, 0];
+    let [asked, cells, cellsSeen] = [0, 0, 0];
     const isListedCell = (element: Element): boolean => {
       if (!isCell(element)) return false;
       const { top, bottom } = boxOf(element);
-      return ++cells <= (bottom > 0 && top < innerHeight ? MAX_CELLS_SEEN : MAX_CELLS);
+      return bottom > 0 && top < innerHeight ? ++cellsSeen <= MAX_CELLS_SEEN : ++cells <= MAX_CELLS;
     };
     return (element: Element): boolean => {
       if (!contains(body, element) || (passed && contains(passed, element))) return parts.has(element);
