@@ -236,6 +236,8 @@ export const elements = (config: PreludeConfig, flatten: (text: string) => strin
 
   const referredText = (element: Element, read: Reader): string =>
     referredBy(element, 'aria-labelledby').map(read).join(' ').trim();
+  let labels: Element[] | undefined;
+  const allLabels = () => (labels ??= all(document, 'label'));
   /** The browser does not tell those of a web component. */
   const labelsOf = (element: Element): Element[] => {
     const isIts = (label: Element) => {
@@ -244,18 +246,16 @@ export const elements = (config: PreludeConfig, flatten: (text: string) => strin
         ? contains(label, element)
         : id === attr(element, 'id') && hostAround(label) === hostAround(element);
     };
-    return shadowOf(element)
-      ? all(document, 'label').filter(isIts)
-      : [...(get(element as HTMLInputElement, 'labels') ?? [])];
+    return shadowOf(element) ? allLabels().filter(isIts) : [...(get(element as HTMLInputElement, 'labels') ?? [])];
   };
   const labelText = (element: Element, read: Reader): string =>
     referredText(element, read) || labelsOf(element).map(read).join(' ').trim();
+  const controlsIn = remembered((host) => all(host, INTERACTIVE));
+  const UNSEEN = '[type=hidden i],[aria-hidden=true]';
   /** The web components that are made of nothing but this control: what they are called is its name. */
   const componentsOf = (control: Element): Element[] => {
     const isOnly = (host: Element) =>
-      all(host, INTERACTIVE).every(
-        (one) => contains(one, control) || contains(control, one) || matches(one, '[type=hidden i],[aria-hidden=true]'),
-      );
+      controlsIn(host).every((one) => matches(one, UNSEEN) || contains(one, control) || contains(control, one));
     const hosts: Element[] = [];
     for (let at = hostAround(control); at && isOnly(at); at = hostAround(at)) hosts.push(at);
     return hosts;
@@ -345,7 +345,7 @@ export const elements = (config: PreludeConfig, flatten: (text: string) => strin
     if (!(words instanceof Text) || get(words, 'nextSibling') || !/^(a|button)$/.test(tag(element))) return undefined;
     const maySayMore = ['aria-label', 'aria-labelledby', 'contenteditable', 'style'];
     if (!parent || !canBeAuthored(parent) || maySayMore.some((name) => attr(element, name) !== null)) return undefined;
-    labelled ??= new Set(all(document, 'label').map((label) => get(label as HTMLLabelElement, 'control')));
+    labelled ??= new Set(allLabels().map((label) => get(label as HTMLLabelElement, 'control')));
     return labelled.has(element) ? undefined : clampName(norm(words.data)) || undefined;
   };
 
