@@ -1,4 +1,5 @@
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest';
+import { pressedScript, WEB_ELEMENTS_WORLD } from '../../src/main/web/browser/scripts.ts';
 import { lacks } from '../support/systemPackages.ts';
 import { type Browser, startBrowser } from './startBrowser.ts';
 import { webOver } from './webOver.ts';
@@ -17,6 +18,13 @@ const COMPONENTS = `<script>
   define('my-popup', () => '<slot name="anchor"></slot><slot></slot>');
   define('my-list', () => '<my-popup><div slot="anchor"><input readonly role="combobox" aria-label="Size" ' +
     'style="pointer-events: none"></div><my-button>Small</my-button></my-popup>');
+  define('my-secret', () => '<input type="text"><button aria-label="Show"></button>');
+  define('my-row', (row) => '<li>Transfer ' + row.title + ' <button>Send back</button></li>');
+  define('my-dialog', () => '<div role="dialog"><slot></slot></div>');
+  define('my-app', () => '<p>Delete your account any time</p><div role="dialog">Save it?<my-button>OK</my-button></div>');
+  define('my-upload', () => '<button onclick="nextElementSibling.click()">Add a photo</button>' +
+    '<input type="file" hidden onchange="document.title = files[0].name">');
+  define('my-form', () => '<form method="post" action="/read"><input aria-label="Note"><button>Send</button></form>');
   define('my-card', () => '<h2><slot name="title"></slot></h2><my-editor></my-editor><slot></slot>');
   onclick = (event) => (document.title = 'clicked ' + event.target.localName);
 </script>`;
@@ -91,6 +99,40 @@ describe.skipIf(lacks('certificates'))('bots on pages of web components', () => 
     const now = await it.call('page_elements');
     expect(now.page).not.toContain('hunter2');
     expect((await act(now, 'Name', 'type', { text: 'Ann', replace: true })).code).toBe('web/not-empty');
+  });
+
+  test('a row of theirs is another one once its price is, and a secret stays one beside a button', async () => {
+    const list = await it.list(
+      '/rows',
+      `${COMPONENTS}<label for="pin">PIN</label><my-secret id="pin"></my-secret>
+      <ul><my-row title="12.50"></my-row><my-row title="30.00"></my-row></ul><script>
+        onload = () => new MutationObserver((_, observer) => {
+          observer.disconnect();
+          const [first, last] = [...document.querySelectorAll('my-row')].map((row) => row.shadowRoot.querySelector('li').firstChild);
+          [first.data, last.data] = [last.data, first.data];
+        }).observe(document, { childList: true, subtree: true }); // the cursor comes first
+      </script>`,
+    );
+    expect((await act(list, 'Send back', 'click')).message).toContain('the click was not sent');
+    expect(controlsOf(list)[0]).toContain('never type here');
+  });
+
+  test('a press answers the question around it, and nothing that an app says elsewhere', async () => {
+    const list = await it.list(
+      '/questions',
+      `${COMPONENTS}<my-app></my-app><my-dialog>Delete Ann?<my-button>Yes</my-button></my-dialog>
+      <div><p>Delete Bob?</p><div><div><div><my-button>Go on</my-button></div></div></div></div>
+      <form><my-secret></my-secret><input aria-label="Sum"><button>Pay now</button></form>`,
+    );
+    const pressed = (name: string) =>
+      it
+        .paneOf()
+        .page()
+        .run(pressedScript(it.aim(list, name).index, null), WEB_ELEMENTS_WORLD) as Promise<any>;
+    expect((await pressed('OK')).question).toEqual(['OK', 'Save it?']);
+    expect((await pressed('Yes')).question).toEqual(['Yes', 'Delete Ann?']);
+    expect((await pressed('Go on')).question).toEqual(['Go on', 'Delete Bob?']);
+    expect((await pressed('Sum')).enter).toBe('Pay now');
   });
 
   test('their text is read as it is drawn, without what was typed', async () => {

@@ -252,10 +252,10 @@ export const elements = (config: PreludeConfig, flatten: (text: string) => strin
     referredText(element, read) || labelsOf(element).map(read).join(' ').trim();
   const controlsIn = remembered((host) => all(host, INTERACTIVE));
   const UNSEEN = '[type=hidden i],[aria-hidden=true]';
-  /** The web components that are made of nothing but this control: what they are called is its name. */
-  const componentsOf = (control: Element): Element[] => {
+  /** The web components that are made of nothing but this control and `others`: what they are called is its name. */
+  const componentsOf = (control: Element, others = UNSEEN): Element[] => {
     const isOnly = (host: Element) =>
-      controlsIn(host).every((one) => matches(one, UNSEEN) || contains(one, control) || contains(control, one));
+      controlsIn(host).every((one) => matches(one, others) || contains(one, control) || contains(control, one));
     const hosts: Element[] = [];
     for (let at = hostAround(control); at && isOnly(at); at = hostAround(at)) hosts.push(at);
     return hosts;
@@ -352,12 +352,13 @@ export const elements = (config: PreludeConfig, flatten: (text: string) => strin
   const CRED_WORD = new RegExp(config.credentialWord, 'i');
   const CRED_AUTO = new RegExp(config.credentialAutocomplete, 'i');
   const identityOf = (element: Element): (string | null)[] => [
-    ...['aria-label', 'placeholder', 'title', 'name', 'id'].map((name) => attr(element, name)),
+    ...['aria-label', 'label', 'placeholder', 'title', 'name', 'id'].map((name) => attr(element, name)),
     labelText(element, anyText),
     neighbourText(element, anyText),
     ownerText(element, false),
     ...referredBy(element, 'aria-describedby').map(anyText),
-    ...(isTextEntry(element) ? componentsOf(element).flatMap(identityOf) : []),
+    // Beside many a secret stands a button that shows or clears it.
+    ...(isTextEntry(element) ? componentsOf(element, `${UNSEEN},button`).flatMap(identityOf) : []),
   ];
   const maskedOf = (element: Element) =>
     !['', 'none'].includes(computedOf(element).getPropertyValue('-webkit-text-security')) ||
@@ -411,10 +412,17 @@ export const elements = (config: PreludeConfig, flatten: (text: string) => strin
 
   const formOf = (element: Element) =>
     (get(element as HTMLInputElement, 'form') ?? closest(element, 'form')) as HTMLFormElement | null;
+  /** Within a form, a web component that is a button sends it. One that only has a button, such as to clear a field, does not. */
+  const formSentBy = (button: Element): HTMLFormElement | null => {
+    const [form, host] = [formOf(button), hostAround(button)];
+    if (!form || !host || !contains(form, host)) return form;
+    const [component] = componentsOf(button);
+    return component && attr(component, 'type') !== 'button' ? form : null;
+  };
   const isSubmitter = (element: Element | null) =>
     ((element instanceof HTMLButtonElement && element.type !== 'button') ||
       (element instanceof HTMLInputElement && ['submit', 'image', 'reset'].includes(element.type))) &&
-    (formOf(element) !== null || element.hasAttribute('form'));
+    (formSentBy(element) !== null || element.hasAttribute('form'));
   /** Whether a click on it may send or reset a form. */
   const submits = (element: Element) =>
     [closest(element, 'button,input'), ...all(element, 'button,input')].some(isSubmitter);
@@ -466,6 +474,7 @@ export const elements = (config: PreludeConfig, flatten: (text: string) => strin
     textIn,
     labelsOf,
     labelText,
+    componentsOf,
     neighbourText,
     ownerText,
     fingerprint,
@@ -485,6 +494,7 @@ export const elements = (config: PreludeConfig, flatten: (text: string) => strin
     chosenIn,
     isClosedList,
     formOf,
+    formSentBy,
     submits,
   };
 };

@@ -32,15 +32,20 @@ export const steps = (page: Prelude): Steps => {
   };
 
   const [MAX_ROW, NEAR] = [400, 30];
+  const ROWS = 'tr,li,[role=row],[role=listitem]';
   const wordsIn = (element: Element | null) => page.withoutPassing(page.authoredText(element));
   /** What a click there is about. Many a list shows another record in the same elements, once it is scrolled or sorted. */
   const aboutOf = (element: Element) => {
     const own = wordsIn(element);
-    const row = page.closest(element, 'tr,li,[role=row],[role=listitem]');
+    const row = page.closest(element, ROWS);
     const words = wordsIn(row);
     if (!row || !words || words.length > MAX_ROW) return { own, row: own, beside: [] };
-    const rows = [...(page.parentOf(row)?.children ?? [])];
-    const at = rows.indexOf(row);
+    let item = row;
+    // Many a list is made of web components with a row in each.
+    for (let host = page.hostAround(row); host && all(host, ROWS).length === 1; host = page.hostAround(host))
+      item = host;
+    const rows = [...((get(item, 'parentNode') as ParentNode | null)?.children ?? [])];
+    const at = rows.indexOf(item);
     const beside = [...rows.slice(Math.max(0, at - NEAR), at), ...rows.slice(at + 1, at + 1 + NEAR)];
     return { own, row: words, beside: beside.map(wordsIn) };
   };

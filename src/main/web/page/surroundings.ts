@@ -5,7 +5,7 @@ export type Surroundings = ReturnType<typeof surroundings>;
 
 /** The words around a control: the question that a press on it answers, and what tells it from others of its name. */
 export const surroundings = (before: Visibility) => {
-  const { get, attr, matches, closest, parentOf, tag, norm, authoredText } = before;
+  const { get, attr, matches, closest, parentOf, tag, norm, computedOf, authoredText } = before;
   const [LINES, LINE, CHARS, HOSTS] = [40, 300, 3000, 8];
   /** So far from an answer its question may stand, with so few controls around both. */
   const [LEVELS, CHOICES] = [4, 6];
@@ -14,26 +14,31 @@ export const surroundings = (before: Visibility) => {
   const SUBMITS = 'button:not([type]),button[type=submit],input[type=submit],input[type=image]';
   const BUTTONS = `${SUBMITS},button[type=button],input[type=button]`;
 
+  /** Slots, and many a component, have no box of their own: only what is in them. */
+  const isDrawn = (element: Element | null): boolean =>
+    element !== null &&
+    (computedOf(element).display === 'contents' ? isDrawn(parentOf(element)) : element.checkVisibility());
   /** The browser itself leaves out what stands in a shadow root or a slot. */
-  const shownText = (element: HTMLElement): string => {
-    const isShown = (text: Text) => parentOf(text)?.checkVisibility() ?? false;
-    return before.isDeep(element)
-      ? Array.from(before.textsIn(element).filter(isShown), ({ data }) => data).join('')
+  const shownText = (element: HTMLElement): string =>
+    before.isDeep(element)
+      ? Array.from(
+          before.textsIn(element).filter((text) => isDrawn(parentOf(text))),
+          ({ data }) => data,
+        ).join('')
       : get(element, 'innerText');
-  };
   const OTHER_CHOICES = `a,label,script,style,${before.INTERACTIVE}`;
   /** What it says, without its controls and their labels: "Cancel" stands beside every "Save". */
   function* saidIn(root: Element) {
     for (const text of before.textsIn(root)) {
       const parent = parentOf(text);
-      if (parent?.checkVisibility() && !closest(parent, OTHER_CHOICES)) yield get(text, 'textContent');
+      if (isDrawn(parent) && !closest(parent!, OTHER_CHOICES)) yield get(text, 'textContent');
     }
   }
-  function* textsOf(dialog: Element) {
-    for (const name of ['aria-label', 'title', 'label', 'heading']) yield attr(dialog, name);
-    for (const name of ['aria-labelledby', 'aria-describedby'])
-      yield* before.referredBy(dialog, name).map(before.textIn);
-    yield* saidIn(dialog);
+  /** Of a web component around the dialog, which may be the whole app, only what it was given. */
+  function* textsOf(root: Element, dialog: Element) {
+    for (const name of ['aria-label', 'title', 'label', 'heading']) yield attr(root, name);
+    for (const name of ['aria-labelledby', 'aria-describedby']) yield* before.referredBy(root, name).map(before.textIn);
+    for (const part of root === dialog ? [root] : get(root, 'children')) yield* saidIn(part);
   }
   const isSmall = (area: Element) => {
     // Finds that one button, and not the thousands that may follow.
@@ -53,7 +58,9 @@ export const surroundings = (before: Visibility) => {
   const questionOf = (element: Element): string[] => {
     const form = before.formOf(element);
     if (form && before.all(form, 'input,select,textarea').some((field) => before.isTextEntry(field))) return [];
-    let around = parentOf(form ?? element);
+    // Not through the boxes that a component draws around what it was given.
+    const outOf = (part: Element) => get(part, 'parentElement') ?? before.hostAround(part);
+    let around = outOf(form ?? before.componentsOf(element).at(-1) ?? element);
     let sum: string[] = [];
     for (let level = 0; around && level < LEVELS; level++) {
       if ((level > 0 || !form) && !isSmall(around)) break;
@@ -62,7 +69,7 @@ export const surroundings = (before: Visibility) => {
       const others = said.filter((text) => !asked.includes(text) || !SUM.test(text)); // a whole sum is told with its question
       sum = SUM.exec(others.join(' '))?.slice(0, 1) ?? []; // many a shop writes the currency in an element of its own
       if (asked.length > 0) return [...asked, ...sum];
-      around = parentOf(around);
+      around = outOf(around);
     }
     return sum;
   };
@@ -76,7 +83,7 @@ export const surroundings = (before: Visibility) => {
     }
     const lines = new Set<string>();
     let length = 0;
-    for (const text of dialog ? roots.values().flatMap(textsOf) : questionOf(element)) {
+    for (const text of dialog ? roots.values().flatMap((root) => textsOf(root, dialog)) : questionOf(element)) {
       const line = norm(text).slice(0, LINE);
       if (!line || lines.has(line)) continue;
       length += line.length;
@@ -94,7 +101,7 @@ export const surroundings = (before: Visibility) => {
     const form = before.formOf(element);
     if (!form) return null;
     // Not `form.elements`, which lacks pictures that send.
-    const buttons = before.all(document, BUTTONS).filter((one) => before.formOf(one) === form);
+    const buttons = before.all(document, BUTTONS).filter((one) => before.formSentBy(one) === form);
     const button = buttons.find((one) => matches(one, SUBMITS)) ?? buttons[0];
     return button ? before.nameOf(button) : '';
   };
