@@ -135,6 +135,42 @@ describe.skipIf(lacks('certificates'))('bots on pages of web components', () => 
     expect((await pressed('Sum')).enter).toBe('Pay now');
   });
 
+  const personTypes = async (component: string) => {
+    const { x, y } = await it.inPage(
+      `document.querySelector('${component}').shadowRoot.querySelector('input, div').getBoundingClientRect().toJSON()`,
+    );
+    await it.clickThere(x + 9, y + 9);
+    await it.typeThere('my notes');
+    return it.call('page_elements');
+  };
+
+  test('a picture can be added in a form, and the person’s text goes with the one that sends it', async () => {
+    browser.site.pages['/read'] = '<p>Read</p>';
+    const list = await it.list(
+      '/form',
+      `${COMPONENTS}<form method="post" action="/read"><my-upload></my-upload><my-field label="Note"></my-field><button>Apply</button></form>`,
+    );
+    await it.call('upload_image', { ...it.aim(list, 'Add a photo'), imageId: 'icon' });
+    expect(await it.inPage('document.title')).toBe('icon.png');
+    expect(await act(await personTypes('my-field'), 'Apply', 'click')).toMatchObject({ code: 'web/unsaved-text' });
+    expect(await valueOf('my-field')).toBe('my notes');
+
+    // A script of the page adds it by itself.
+    await it.inPage(`document.forms[0].onsubmit = async (event) => {
+      const data = new FormData(event.target);
+      event.preventDefault();
+      data.append('note', document.querySelector('my-field').shadowRoot.querySelector('input').value);
+      await fetch('/read', { method: 'POST', body: data });
+      location.href = '/read';
+    }`);
+    await act(await it.call('page_elements'), 'Apply', 'click');
+    expect(await it.inPage('location.pathname')).toBe('/read');
+
+    await it.list('/form-within', `${COMPONENTS}<my-form></my-form>`);
+    await act(await personTypes('my-form'), 'Send', 'click');
+    expect(await it.inPage('location.pathname')).toBe('/read');
+  });
+
   test('their text is read as it is drawn, without what was typed', async () => {
     browser.site.pages['/read'] =
       `${COMPONENTS}<my-card>Ends on <b>Friday</b><i slot="title">Offer</i></my-card><script>

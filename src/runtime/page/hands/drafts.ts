@@ -7,6 +7,8 @@ interface Draft {
   /** Its form went to the browser, or to a script of the page that has these requests: as it is, at these times. */
   handed?: { at: number[]; text: string; requests: PerformanceObserver | undefined; isTaken?: boolean };
   submit?: Event;
+  /** The form's data lacked it: it went only if a script of the page has sent it. */
+  isLeftOut?: boolean;
   /** What a request has carried of it. */
   carried?: string;
 }
@@ -14,7 +16,7 @@ interface Draft {
 export type Drafts = ReturnType<typeof drafts>;
 
 /** What the person has typed in this document, and whether it was sent. */
-export const drafts = ({ get, contains, closest, isControl, textOf, around }: Fields) => {
+export const drafts = ({ get, contains, closest, hostAround, isControl, textOf, around }: Fields) => {
   const drafts = new Map<Element, Draft>();
   let before: { field: Element; text: string } | undefined;
 
@@ -22,10 +24,16 @@ export const drafts = ({ get, contains, closest, isControl, textOf, around }: Fi
    * A script can refuse a form, as "A date is missing", or hide it for the next step. One that takes it sends something, or
    * does away with the text.
    */
-  const isSent = (field: Element, { handed, submit, carried }: Draft) =>
-    carried === textOf(field) ||
-    (handed !== undefined &&
-      (submit?.defaultPrevented === false || handed.isTaken === true || textOf(field) !== handed.text));
+  const handedOf = ({ handed, submit, isLeftOut }: Draft) =>
+    isLeftOut && !submit?.defaultPrevented ? undefined : handed;
+  const isSent = (field: Element, draft: Draft) => {
+    const handed = handedOf(draft);
+    return (
+      draft.carried === textOf(field) ||
+      (handed !== undefined &&
+        (draft.submit?.defaultPrevented === false || handed.isTaken === true || textOf(field) !== handed.text))
+    );
+  };
   /** Most lists have a filter that is a plain text field, and only its name tells. */
   const SEARCH = /^\W*(search|find|filter|buscar?|pesquisar?|procurar|filtrar|q$)(?![a-z])/i;
   const QUERIES = 'form[action]:not([method],[action=""],[action^="#"],[action^="javascript:" i])';
@@ -87,18 +95,22 @@ export const drafts = ({ get, contains, closest, isControl, textOf, around }: Fi
       .replace(/\\u([0-9a-f]{4})/gi, (_, code) => String.fromCharCode(parseInt(code, 16)));
     return `${text} ${text.replace(/\\[nrtbf]|<[^<>]*>|&#?\w+;/g, ' ')}`;
   };
+  /** Tells of texts whether they are in it. */
+  const searchIn = (body: string) => {
+    const text = plain(body);
+    const words = new Set<string>(wordsOf(text));
+    return (own: string): boolean => {
+      const written = wordsOf(own);
+      return written.length > 0 ? written.every((word) => words.has(word)) : text.includes(own.trim());
+    };
+  };
 
   return {
     /** Most pages save by a script, and go on showing the text. An editor sends it with its formatting, in any order. */
     noteSent: (body: string, mayBeCopy: boolean) => {
       if (isTyping && mayBeCopy) return;
-      const text = plain(body);
-      const words = new Set<string>(wordsOf(text));
-      for (const [field, draft] of drafts) {
-        const [own, written] = [textOf(field), wordsOf(textOf(field))];
-        const isIn = written.length > 0 ? written.every((word) => words.has(word)) : text.includes(own.trim());
-        if (isIn) draft.carried = own;
-      }
+      const isIn = searchIn(body);
+      for (const [field, draft] of drafts) if (isIn(textOf(field))) draft.carried = textOf(field);
     },
     /** The person is about to write there. */
     begin: (field: Element) => {
@@ -124,7 +136,7 @@ export const drafts = ({ get, contains, closest, isControl, textOf, around }: Fi
     isAnyUnsent: () => [...drafts.keys()].some(isUnsent),
     /** What was handed over since then leads on from here, often before anybody can tell that it was sent. */
     mayBeLost: (since: number) =>
-      [...drafts].some(([field, { handed }]) => !(handed && handed.at.at(-1)! > since) && isUnsent(field)),
+      [...drafts].some(([field, draft]) => !((handedOf(draft)?.at.at(-1) ?? -1) > since) && isUnsent(field)),
 
     onPress: (event: Event) => {
       if (event.isTrusted) isTyping = false;
@@ -136,6 +148,15 @@ export const drafts = ({ get, contains, closest, isControl, textOf, around }: Fi
       for (const [field, draft] of drafts)
         if (form === ((isControl(field) && field.form) || closest(field, 'form')))
           handOver(field, draft, event, ownRequests);
+    },
+    /** What stands in a web component goes with the form around it only if that component, or the page, has added it. */
+    onCollected: ({ target: form, isTrusted, formData }: FormDataEvent) => {
+      if (!isTrusted || isTyping) return;
+      const isIn = searchIn([...formData.values()].filter((value) => typeof value === 'string').join(' '));
+      for (const [field, draft] of drafts) {
+        const isAround = closest(field, 'form') === form && hostAround(field) !== hostAround(form as Element);
+        if (isAround) draft.isLeftOut = !isIn(textOf(field));
+      }
     },
     letGo: () => requestsAround?.disconnect(),
     /** Many an editor is a frame within the form. */

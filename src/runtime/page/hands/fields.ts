@@ -3,7 +3,7 @@ import type { Tree } from './tree.ts';
 export type Fields = ReturnType<typeof fields>;
 
 /** Reads the fields of a document. */
-export const fields = ({ get, contains, closest, focused }: Tree) => {
+export const fields = ({ get, contains, closest, hostAround, shadowOf, focused }: Tree) => {
   const isControl = (field: Element) => field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement;
   /** Where a person can write something that would be missed: also a date. Some editors are made by their style alone. */
   const takesText = (field: Element) =>
@@ -14,6 +14,8 @@ export const fields = ({ get, contains, closest, focused }: Tree) => {
     get,
     contains,
     closest,
+    hostAround,
+    shadowOf,
     isControl,
     takesText,
     textOf: (field: Element): string =>

@@ -38,6 +38,10 @@ export const watch = (agentsTwist: number, parts: Parts) => {
     const field = page.writtenIn(event);
     if (field && keys.writer() === 'person') drafts.begin(field);
   };
+  const hearForms = (root: EventTarget) => {
+    for (const type of ['submit', 'formdata']) root.addEventListener(type, drafts.onSent, { capture: true });
+    root.addEventListener('formdata', drafts.onCollected as (event: Event) => void); // the last to hear it
+  };
   const onInput = (event: Event) => {
     const [field, by] = [page.writtenIn(event), keys.writer()];
     if (!field) return;
@@ -45,6 +49,8 @@ export const watch = (agentsTwist: number, parts: Parts) => {
     if (by) touch(by);
     if (by === 'person') bots.drop(field);
     drafts.note(field, by === 'person');
+    // Of a form in a shadow root, nobody outside hears.
+    for (let host = page.hostAround(field); host; host = page.hostAround(host)) hearForms(page.shadowOf(host)!);
   };
   const onUse = (event: Event) => {
     if (event.isTrusted && keys.writer() === 'person') frames.tell(event);
@@ -72,10 +78,9 @@ export const watch = (agentsTwist: number, parts: Parts) => {
     addEventListener('blur', frames.onBlur);
     addEventListener('focusin', keys.onFocus, first);
     if (window !== top) for (const type of ['keydown', 'input', 'mousedown']) addEventListener(type, onUse, first);
-    for (const type of ['submit', 'formdata']) {
-      addEventListener(type, drafts.onSent, first);
-      if (window.frameElement) window.parent.addEventListener(type, drafts.onSentAround, first);
-    }
+    hearForms(window);
+    if (window.frameElement)
+      for (const type of ['submit', 'formdata']) window.parent.addEventListener(type, drafts.onSentAround, first);
     addEventListener('pagehide', letGo);
   };
   listen();
