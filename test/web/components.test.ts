@@ -144,6 +144,13 @@ describe.skipIf(lacks('certificates'))('bots on pages of web components', () => 
     return it.call('page_elements');
   };
 
+  test('the person writes on in an editor where they were, whatever a bot does beside it', async () => {
+    await it.list('/editor', `${COMPONENTS}<my-editor></my-editor><input aria-label="Find">`);
+    await act(await personTypes('my-editor'), 'Find', 'type', { text: 'library' });
+    await it.typeThere(' go on');
+    expect(await it.inPage('document.querySelector("my-editor").shadowRoot.textContent')).toBe('my notes go on');
+  });
+
   test('a picture can be added in a form, and the person’s text goes with the one that sends it', async () => {
     browser.site.pages['/read'] = '<p>Read</p>';
     const list = await it.list(

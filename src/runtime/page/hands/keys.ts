@@ -53,12 +53,21 @@ export const keys = (
   const restore = ({ field, range }: NonNullable<typeof lender>): Element | undefined => {
     get(field as HTMLElement, 'focus').call(field);
     if (focused() !== field) return undefined;
-    if (range) {
-      getSelection()?.removeAllRanges();
-      getSelection()?.addRange(range);
-    }
+    if (range)
+      getSelection()?.setBaseAndExtent(range.startContainer, range.startOffset, range.endContainer, range.endOffset);
     const inner = frames.handsIn(field);
     return inner ? inner.giveBack() : field;
+  };
+
+  /** Also in a shadow root, of which the selection itself tells only the host. It moves with what changes around it. */
+  const selectedIn = (field: Element): Range | undefined => {
+    const shadowRoots = [field.getRootNode()].filter((root) => root instanceof ShadowRoot);
+    const [selected] = getSelection()?.getComposedRanges({ shadowRoots }) ?? [];
+    if (!selected) return undefined;
+    const range = new Range();
+    range.setStart(selected.startContainer, selected.startOffset);
+    range.setEnd(selected.endContainer, selected.endOffset);
+    return range;
   };
 
   const take = (): boolean => {
@@ -69,10 +78,7 @@ export const keys = (
     else if (touchedAt !== undefined) {
       const isTheirs =
         field && takesText(field) && (drafts.isUnsent(field) || performance.now() - touchedAt < ABSENT_MS);
-      const selection = getSelection();
-      const range =
-        field && !isControl(field) && selection?.rangeCount ? selection.getRangeAt(0).cloneRange() : undefined;
-      lender = isTheirs ? { field, range } : undefined;
+      lender = isTheirs ? { field, range: isControl(field) ? undefined : selectedIn(field) } : undefined;
     }
     [hand, touchedAt, takenAt, isAway] = ['agent', undefined, performance.now(), false];
     return lender !== undefined;
