@@ -106,8 +106,11 @@ const clearLine = async (
   };
   // An empty line would not tell that the key was read, and Ctrl-Y would bring an older text into it.
   if (!wentOn) {
+    const isHeard = () => screen.cursor.before !== typed.before;
     write(' ');
-    await typist.until(() => screen.cursor.before !== typed.before, atMost);
+    await typist.until(isHeard, atMost * 2);
+    // On a busy machine, or far away: the line would be cleared only later, and nobody would know what to bring back.
+    if (!isHeard()) return { keys: BACKSPACE, isWhole: false, prompt: '' };
   }
   for (let presses = 0; presses < MOST_CLEARS; presses++) {
     const before = screen.cursor;

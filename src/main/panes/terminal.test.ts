@@ -312,6 +312,21 @@ test('a command is kept where the cursor stands within what is half typed', asyn
   await expect.poll(output).toContain('run ocld');
 });
 
+test('a command is kept while the shell does not react, and so is what stands half typed there', async () => {
+  await start({}, {}, { timings: { ...timings, AFTER_ECHO: { quiet: 60, atMost: 200 } } });
+  panes.write('pane', 'echo "pid": $$\r');
+  await expect.poll(output).toMatch(/pid: \d+\r?\n[^]*[#$%] /);
+  const pid = Number(/pid: (\d+)/.exec(output())![1]);
+  panes.write('pane', 'echo "ru"n old');
+  await expect.poll(output).toMatch(/old$/);
+  process.kill(pid, 'SIGSTOP');
+  expect(await panes.send('pane', 'echo "ne"w')).toBe('takenBack');
+  process.kill(pid, 'SIGCONT');
+  panes.write('pane', '\r');
+  await expect.poll(output).toMatch(/^run old/m);
+  expect(output()).not.toContain('new');
+});
+
 test.runIf(process.platform === 'linux')('an editor gets what is sent, also behind several lines', async () => {
   await start({});
   panes.write('pane', `printf '\\e[?1049h'; stty -icanon; head -2 > heard\r`);
