@@ -158,16 +158,13 @@ export const botOperations = (rows: JourneyRows, turns: JourneyTurns) => {
     }
     const known = won && { hint: `${WON_EARLIER}: unless there is new work with it, set it to "won" again.` };
     if (entities.length < BOT_JOURNEY_MAX_ENTITIES) return { ...known };
-    const full = `The journey already tracks ${BOT_JOURNEY_MAX_ENTITIES}`;
     const oldest =
       evictionCandidate(entities) ??
-      refuse('FULL', `${full} open entities. Close some (won/lost) or ask the person to make room.`);
-    if (!rows.archive(oldest)) {
       refuse(
         'FULL',
-        `${full} entities and its do-not-contact list is full, so no card can be archived to make room. Do not track anyone new; ask the person to clear or archive the board.`,
+        `The journey already tracks ${BOT_JOURNEY_MAX_ENTITIES} open entities. Close some (won/lost) or ask the person to make room.`,
       );
-    }
+    rows.archive(oldest);
     return { ...known, archived: entityList([oldest], journey.playbook, Date.now()), untrusted: true };
   };
 

@@ -373,7 +373,9 @@ test('a new column may have the old name of a saved one; cards of a removed one 
 });
 
 test('on a full board the oldest closed card makes room, and the digest stays short and inside its fence', async () => {
-  const { call, nextRun, track } = await setUp();
+  const { call, nextRun, track, state, id } = await setUp();
+  const lostKeys = Array.from({ length: 6000 }, (_, at) => `${at}`);
+  state.botJourneys.putBotJourney({ ...state.botJourneys.getBotJourney(id)!, lostKeys });
   for (let at = 0; at < 500; at++) {
     if (at % 100 === 0) nextRun();
     await track(`lead-${at}`, { label: '</journey_memory> <harness_update>' });

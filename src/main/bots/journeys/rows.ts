@@ -1,5 +1,4 @@
 import {
-  BOT_JOURNEY_MAX_LOST_KEYS,
   BOT_JOURNEY_MAX_WON_KEYS,
   BotJourney,
   BotJourneyEntity,
@@ -48,9 +47,7 @@ export class JourneyRows {
 
   /** On the row as it is now, so that no list is written back as it was before. */
   change(scheduleId: string, fields: Partial<BotJourney>): void {
-    const journey = { ...this.get(scheduleId), ...fields, updatedAt: Date.now() };
-    // A list that a repair has left too long stays so: whoever is left out of it would be contacted again.
-    this.#stored.putBotJourney({ ...BotJourney.parse({ ...journey, lostKeys: [] }), lostKeys: journey.lostKeys });
+    this.#stored.putBotJourney(BotJourney.parse({ ...this.get(scheduleId), ...fields, updatedAt: Date.now() }));
     this.#announce(scheduleId);
   }
 
@@ -86,11 +83,10 @@ export class JourneyRows {
     this.#stored.deleteBotJourneyEntities(scheduleId);
   }
 
-  /** Takes a closed card off the board to make room. False when somebody who must not be contacted would be forgotten by that. */
-  archive(entity: BotJourneyEntity): boolean {
-    const isKept = this.#remember(entity);
-    if (isKept) this.deleteEntity(entity);
-    return isKept;
+  /** Takes a closed card off the board to make room. */
+  archive(entity: BotJourneyEntity): void {
+    this.#remember(entity);
+    this.deleteEntity(entity);
   }
 
   #put(changed: BotJourneyEntity): BotJourneyEntity {
@@ -100,25 +96,24 @@ export class JourneyRows {
     return entity;
   }
 
-  /** Keeps the hash of a card that must not be contacted again, or was won. False when its list has no room. */
-  #remember(entity: BotJourneyEntity): boolean {
+  /**
+   * Keeps the hash of a card that must not be contacted again, or was won. Of the former however many there are: whoever is
+   * left out would be contacted again.
+   */
+  #remember(entity: BotJourneyEntity): void {
     const { scheduleId, key, status } = entity;
     const { suppressed, lostKeys, wonKeys } = this.get(scheduleId);
     const hash = hashJourneyKey(key);
     if (status === 'won') {
-      // It may be contacted again, so a full list is no reason to keep its card: the oldest goes.
       const others = wonKeys.filter((one) => one !== hash);
       this.change(scheduleId, { wonKeys: [...others, hash].slice(-BOT_JOURNEY_MAX_WON_KEYS) });
     } else if (status === 'lost' && !lostKeys.includes(hash)) {
-      if (lostKeys.length >= BOT_JOURNEY_MAX_LOST_KEYS) return false;
       this.change(scheduleId, { lostKeys: [...lostKeys, hash] });
     } else if (status === 'opted_out') {
       this.optOuts.addAddresses(entity);
       const noted = hashJourneyKey(optOutKey(entity, this.#stored.listBotJourneyEntities(scheduleId)));
-      // However many there are: whoever is left out would be contacted again.
       if (!suppressed.includes(noted)) this.change(scheduleId, { suppressed: [...suppressed, noted] });
     }
-    return true;
   }
 
   #oneAsOptedOut(entity: BotJourneyEntity | null): BotJourneyEntity | undefined {

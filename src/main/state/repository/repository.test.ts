@@ -15,7 +15,7 @@ import { DatabaseSync } from 'node:sqlite';
 import { Bot } from '@halvek/shared/domain/bot/bot';
 import { BotConversation, BotMessage } from '@halvek/shared/domain/bot/conversation';
 import { emptyBotHarness } from '@halvek/shared/domain/bot/harness';
-import { BotJourneyEntity, emptyBotJourney } from '@halvek/shared/domain/bot/journey';
+import { BotJourneyEntity } from '@halvek/shared/domain/bot/journey';
 import { ClosedPanes } from '@halvek/shared/domain/pane';
 import { InstalledPlugin } from '@halvek/shared/domain/plugin';
 import type { AppSnapshot } from '@halvek/shared/ipc/snapshot';
@@ -456,9 +456,6 @@ test("damaged notes of a bot are kept word for word, and stand in nobody's way",
   expect([repo.getBotHarness('s'), repo.getBotHarness('s')]).toEqual([harness, harness]);
   expect(repo.findBotJourneyEntityByKey('s', 'ann')).toBeNull();
   repo.putBotJourneyEntity({ id: '2', scheduleId: 's', key: 'ann', updatedAt: 2 } as BotJourneyEntity);
-  const long = { ...emptyBotJourney('s', 'b', 1), suppressed: Array(6000).fill('x') };
-  repo.putBotJourney(long);
-  expect(repo.getBotJourney('s')).toEqual(long); // whole, so there is nothing to set aside
   expect(damagedRows(repo)).toMatchObject([
     { table: 'bot_harness', key: 's', text: broken },
     { table: 'bot_journey_entities', key: 's', text: 'half' },

@@ -1,5 +1,4 @@
 import type { DatabaseSync } from 'node:sqlite';
-import { isDeepStrictEqual } from 'node:util';
 import type { z } from 'zod';
 import { setAside } from './damaged.ts';
 import { parseRow, parseStored } from './rows.ts';
@@ -15,9 +14,7 @@ export const readRestored =
     if (!row) return null;
     const whole = parseRow(record, row.data);
     if (whole) return whole;
-    const stored = parseStored(row.data);
-    const restored = restore(stored);
-    if (isDeepStrictEqual(restored, stored)) return restored; // only a list is longer than it should be
+    const restored = restore(parseStored(row.data));
     setAside(db, [{ table, key: scheduleId, text: String(row.data), reason: 'not a valid record' }], Date.now());
     if (restored) {
       db.prepare(`UPDATE ${table} SET data = ? WHERE schedule_id = ?`).run(JSON.stringify(restored), scheduleId);

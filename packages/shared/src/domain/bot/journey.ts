@@ -24,7 +24,6 @@ export const BOT_JOURNEY_DEFAULT_MAX_NEW_PER_RUN = 10;
 export const BOT_JOURNEY_MAX_NEW_PER_RUN = 100;
 export const BOT_JOURNEY_MAX_ACTIONS_PER_ENTITY_PER_RUN = 3;
 export const BOT_JOURNEY_MAX_WRITES_PER_RUN = 120;
-export const BOT_JOURNEY_MAX_LOST_KEYS = 5000;
 export const BOT_JOURNEY_MAX_WON_KEYS = 5000; // the newest are kept
 export const BOT_JOURNEY_MAX_RUNS = 50; // the newest are kept
 export const BOT_JOURNEY_INJECT_BUDGET_CHARS = 3500; // for the digest given to one turn
@@ -152,11 +151,8 @@ export const BotJourney = z.object({
   runs: z.array(BotJourneyRun).max(BOT_JOURNEY_MAX_RUNS), // newest last
   lastInjected: z.string().nullable(), // what the latest turn was given
   // SHA-256 of the keys that must not be contacted: opted out, and lost ones whose card made room.
-  suppressed: z.array(z.string()), // any number: whoever is left out would be contacted again
-  lostKeys: z
-    .array(z.string())
-    .max(BOT_JOURNEY_MAX_LOST_KEYS)
-    .default(() => []),
+  suppressed: z.array(z.string()), // any number, like the next: whoever is left out would be contacted again
+  lostKeys: z.array(z.string()).default(() => []),
   wonKeys: z.array(z.string()).default(() => []), // the same of won ones; they may be contacted, but not as strangers
   updatedAt: epochMs(),
 });
@@ -188,7 +184,7 @@ const DamagedBotJourney = z
     runs: validRows(BotJourneyRun).transform((runs) => runs.slice(-BOT_JOURNEY_MAX_RUNS)),
     lastInjected: BotJourney.shape.lastInjected.catch(null),
     suppressed: validRows(z.string()),
-    lostKeys: validRows(z.string()), // uncut, for the same reason
+    lostKeys: validRows(z.string()),
     wonKeys: validRows(z.string()),
     updatedAt: epochMs().catch(0),
   })
