@@ -1,3 +1,4 @@
+import { pressesEnter } from '@halvek/shared/terminalReport';
 import type { Delivery } from './contract.ts';
 import type { Terminal } from './pty.ts';
 import { hasOtherScreen, lastRow, looksLikeShellPrompt, readsCommand } from './detect.ts';
@@ -135,6 +136,13 @@ const clearLine = async (
   return { keys: isSeen ? typed.before.slice(now.before.length) : all, isWhole, prompt: now.before };
 };
 
+const takeLine = (heldKeys: string[]): string => {
+  const end = heldKeys.findIndex((keys) => pressesEnter(keys) || keys === CTRL_C);
+  const line = heldKeys.splice(0, end < 0 ? heldKeys.length : end);
+  if (heldKeys[0] === '\r') heldKeys.shift();
+  return line.join('');
+};
+
 interface ShellLineOptions {
   terminal: Terminal;
   typist: Typist;
@@ -166,8 +174,11 @@ export class ShellLine {
     this.#begun = isRun || keys === CTRL_C ? '' : this.#begun + keys;
   }
 
-  /** The shell would run what they have begun together with what `type` types. null when that could not be set aside. */
-  async makeRoom(type: () => Promise<Delivery>): Promise<Delivery | null> {
+  /**
+   * The shell would run what they have begun together with what `type` types. null when that could not be set aside.
+   * `heldKeys`: what they press meanwhile. The rest of their line is taken out of it, without the Enter that would run it.
+   */
+  async makeRoom(type: () => Promise<Delivery>, heldKeys: string[]): Promise<Delivery | null> {
     if (!this.#begun) return type();
     const { terminal, typist, output: read, settle } = this.#options;
     const output = read();
@@ -190,7 +201,7 @@ export class ShellLine {
     const delivery = await type();
     if (delivery === 'taken') {
       this.#begun = '';
-      if (keys) this.#aside = { keys, prompt };
+      if (keys) this.#aside = { keys: keys + takeLine(heldKeys), prompt };
     } else write(keys);
     return delivery;
   }

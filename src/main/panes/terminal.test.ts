@@ -302,6 +302,20 @@ test.each([
   await expect.poll(() => stripAnsi(output())).toMatch(/begun[^]*"ru"n old$/);
 });
 
+test('what is typed while a command is on its way goes on with what stood half typed, and does not run alone', async () => {
+  await start({});
+  panes.write('pane', 'echo "ru"n o');
+  await expect.poll(output).toMatch(/o$/);
+  const rest = ['l', 'd', '\r'];
+  const mayBegin = () => {
+    if (output().includes('"ne"w')) for (const key of rest.splice(0)) panes.write('pane', key);
+    return true;
+  };
+  expect(await panes.send('pane', 'echo "ne"w', { mayBegin })).toBe('taken');
+  await expect.poll(() => stripAnsi(output())).toMatch(/^new[^]*"ru"n old$/m);
+  expect(rest).toEqual([]);
+});
+
 test('a command is kept where the cursor stands within what is half typed', async () => {
   await start({});
   panes.write('pane', 'echo "ru"n old\x1b[D\x1b[D');

@@ -303,8 +303,8 @@ export class TerminalSession implements RunningPane {
       if (!isTaken && !program.holdsPrompts) await this.#typist.clearInput();
       return isTaken && !isWithdrawn() ? 'taken' : (refusal() ?? this.#refuse('unheard'));
     };
-    return this.#whileKeysWait(async () => {
-      if (this.#shellLine) return (await this.#shellLine.makeRoom(type)) ?? this.#refuse('draft');
+    return this.#whileKeysWait(async (heldKeys) => {
+      if (this.#shellLine) return (await this.#shellLine.makeRoom(type, heldKeys)) ?? this.#refuse('draft');
       const returned = await this.#returnedPrompt(prompt);
       return returned === undefined ? this.#typist.besideDraft(() => type()) : type(returned);
     });
@@ -317,11 +317,13 @@ export class TerminalSession implements RunningPane {
     const isLoading = () => !program.isReady || program.isBlank;
     await typist.until(() => !isLoading() || refusal() !== undefined, timings.LOADING_MAX_MS);
     if (!refusal() && isLoading()) return this.#refuse('silent');
+    const { isPlain } = this.#cli;
+    // A shell takes a command at any time, but not in the middle of a word: its other half would be left behind, and run.
+    const pause = isPlain ? timings.BEFORE_SEND.quiet : timings.TYPING_PAUSE_MS;
     const isTyping = () =>
-      performance.now() - this.#lastKeyAt < timings.TYPING_PAUSE_MS ||
-      (performance.now() - this.#lastEnterAt < timings.TURN_START_MS && !program.isAtWork);
-    if (!this.#cli.isPlain)
-      await typist.until(() => !isTyping() || refusal() !== undefined, timings.TYPING_MAX_WAIT_MS);
+      performance.now() - this.#lastKeyAt < pause ||
+      (!isPlain && performance.now() - this.#lastEnterAt < timings.TURN_START_MS && !program.isAtWork);
+    await typist.until(() => !isTyping() || refusal() !== undefined, timings.TYPING_MAX_WAIT_MS);
     await this.#stopper.stopping;
     if (isView(program.pending)) program.lookForPrompt(); // the person may have closed it just now
     return refusal();
@@ -379,12 +381,11 @@ export class TerminalSession implements RunningPane {
   }
 
   /** What the person types meanwhile comes after it. */
-  async #whileKeysWait<T>(act: () => Promise<T>): Promise<T> {
-    this.#heldKeys ??= [];
+  async #whileKeysWait<T>(act: (heldKeys: string[]) => Promise<T>): Promise<T> {
+    const held = (this.#heldKeys ??= []);
     try {
-      return await act();
+      return await act(held);
     } finally {
-      const held = this.#heldKeys ?? [];
       this.#heldKeys = undefined;
       for (const keys of held) this.write(keys);
     }
