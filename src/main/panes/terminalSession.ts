@@ -387,7 +387,7 @@ export class TerminalSession implements RunningPane {
       return await act(held);
     } finally {
       this.#heldKeys = undefined;
-      for (const keys of held) this.write(keys);
+      for (const keys of held.splice(0)) this.write(keys); // an act within this one may have written them
     }
   }
 
