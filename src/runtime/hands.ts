@@ -11,6 +11,8 @@ export const HANDS_WORLD = 'hands';
 const { pageFunction } = pageFolder(new URL('page/hands/', import.meta.url));
 /** Shared with other scripts of ours that look at pages. */
 export const PAGE_TREE = pageFunction('tree');
+/** An expression whose value is the `Drawn` of `page/hands/drawn.ts`. */
+export const DRAWN_PAGE = `${pageFunction('drawn')}(${PAGE_TREE}())`;
 const PARTS = ['tree', 'fields', 'drafts', 'botTexts', 'aim', 'frames', 'keys'];
 const watchScript = () =>
   `${pageFunction('watch')}(${AGENTS_TWIST}, { ${PARTS.map((part) => `${part}: ${pageFunction(part)}`).join()} })`;

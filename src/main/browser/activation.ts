@@ -4,7 +4,7 @@ import { HANDS_WORLD } from '../../runtime/hands.ts';
 import type { ActivationFacts, ActivationTarget, TargetVerdict } from './page/contract.ts';
 import { redactUrlForHistory } from './address.ts';
 import type { BrowserPane, NavigationWatch } from './pane.ts';
-import { pageFunction } from './pageScripts.ts';
+import { CLICKABLES, pageFunction } from './pageScripts.ts';
 import { say } from './texts.ts';
 
 /** Decides which links may be opened without the agent's own decision. */
@@ -56,8 +56,7 @@ export const activateVerified = async (
 ): Promise<Activation> => {
   const refuse = (reason: string, moved = false): Activation => ({ ok: false, reason, moved });
   if (pane.closed) return refuse('no_pane');
-  const list = pageFunction('clickables', 'listClickables');
-  const script = `${pageFunction('clickables', 'verify')}(${list}, ${JSON.stringify(target)})`;
+  const script = `${pageFunction('clickables', 'verify')}(${CLICKABLES}, ${JSON.stringify(target)})`;
   const verdict: TargetVerdict | null = await pane
     .page()
     .run(script, HANDS_WORLD)

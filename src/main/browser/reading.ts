@@ -2,7 +2,7 @@ import { fromView } from '../../runtime/localFiles.ts';
 import { HANDS_WORLD } from '../../runtime/hands.ts';
 import { createShotFile } from '../common/shotFile.ts';
 import type { PageProbe } from './page/contract.ts';
-import { pageFunction } from './pageScripts.ts';
+import { CLICKABLES, pageFunction } from './pageScripts.ts';
 import type { BrowserPane } from './pane.ts';
 
 /**
@@ -10,7 +10,7 @@ import type { BrowserPane } from './pane.ts';
  * it rejects when the page does not answer.
  */
 export const probePage = async (pane: BrowserPane): Promise<PageProbe> => {
-  const script = `${pageFunction('clickables', 'probe')}(${pageFunction('clickables', 'listClickables')})`;
+  const script = `${pageFunction('clickables', 'probe')}(${CLICKABLES})`;
   const probe: PageProbe = await pane.page().run(script, HANDS_WORLD);
   pane.recordAction('read');
   return { ...probe, url: fromView(probe.url) };

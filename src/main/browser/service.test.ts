@@ -83,6 +83,13 @@ const pages: Record<string, string> = {
   '/colours': `<title>Colours</title><input ${at(0, 0)}><button ${at(0, 100)}>Go</button>
     <select ${at(0, 200)}><option>Red</option><option>Dark green</option><option>Dark blue</option></select>
     <input readonly ${at(0, 300)}><input type="date" ${at(0, 400)}>`,
+  '/components': `<title>App</title><my-app></my-app><script>
+    const define = (name, html) => customElements.define(name, class extends HTMLElement {
+      connectedCallback() { this.attachShadow({ mode: 'open' }).innerHTML = html; }
+    });
+    define('my-button', '<button ${at(100, 100)}><slot></slot></button>');
+    define('my-app', '<h1>Orders</h1><label for="in">Name</label><input id="in" ${at(300, 100)}>' +
+      '<my-button onclick="document.title = \\'saved\\'">Save</my-button><a href="/cart" ${at(100, 200)}>Cart</a>');</script>`,
 };
 /** Files that the site takes its time to make. */
 const prepared: ServerResponse[] = [];
@@ -669,6 +676,35 @@ test('a link is followed only while it is what was read, and leads where it may'
   const any = { index: 0, x: 0, y: 0, fp: '', href: null };
   expect(await pane.activateVerified(any)).toEqual({ ok: false, reason: 'no_pane', moved: false });
   await closing;
+});
+
+test('what web components draw is read and used as all else', async () => {
+  const pane = await open('/components');
+  onTestFinished(() => router.close(pane.id));
+  const { text, clickables } = await probePage(pane);
+  expect(text).toBe('Orders\nName\nSave\nCart');
+  expect(clickables.map(({ label, x, y }) => [label, x, y])).toEqual([
+    ['Name', 350, 120],
+    ['Save', 150, 120],
+    ['Cart', 150, 220],
+  ]);
+  await pane.input.click(350, 120);
+  await pane.input.type('Ann');
+  const app = `document.querySelector('my-app').shadowRoot`;
+  expect(await inPage(pane, `${app}.querySelector('input').value`)).toBe('Ann');
+  await pane.input.click(150, 120);
+  expect(await inPage(pane, 'document.title')).toBe('saved');
+
+  const index = clickables.findIndex(({ label }) => label === 'Cart');
+  const { x, y, fp, facts } = clickables[index]!;
+  const follow = () => pane.activateVerified({ index, x, y, fp, href: facts.href });
+  await inPage(
+    pane,
+    `${app}.append(Object.assign(document.createElement('p'), { style: 'position: fixed; inset: 0' }))`,
+  );
+  expect(await follow()).toMatchObject({ reason: 'covered' });
+  await inPage(pane, `${app}.lastChild.remove()`);
+  expect(await follow()).toEqual({ ok: true, url: `${address}/cart` });
 });
 
 test('text is typed whole, and a line break never sends a form', async () => {

@@ -1,17 +1,19 @@
 import type { Hands } from '../../../runtime/page/contract.ts';
+import type { Drawn } from '../../../runtime/page/hands/drawn.ts';
 import type { ActivationFacts, ActivationTarget, Clickable, PageProbe, TargetVerdict } from './contract.ts';
 
 interface Listed extends Clickable {
   element: Element;
   box: DOMRect;
 }
-type List = () => Listed[];
+type List = (page: Drawn) => Listed[];
 
 /** The clickable elements on the screen, in the order of the document. */
-export const listClickables: List = () => {
+export const listClickables: List = (page) => {
   const attribute = (element: Element, name: string) => (element.getAttribute(name) ?? '').trim();
-  const textOf = (element: Element | null | undefined) =>
-    ((element as HTMLElement | null | undefined)?.innerText ?? element?.textContent ?? '').trim();
+  const read = page.reader();
+  const textOf = (element: Element | null | undefined) => (element ? read(element).trim() : '');
+  const named = (id: string, beside: Element) => (beside.getRootNode() as Document | ShadowRoot).getElementById(id);
 
   const { evuHands } = globalThis as { evuHands?: Hands };
   /** Never what somebody has typed: it may be a password, also where the page has made a button of its field. */
@@ -20,10 +22,10 @@ export const listClickables: List = () => {
     const isInput = element instanceof HTMLInputElement && !evuHands?.hasTakenTyping(element);
     const isButton = isInput && ['submit', 'reset', 'button'].includes(type);
     const label =
-      (element as HTMLElement).innerText?.trim() ||
+      textOf(element) ||
       textOf((element as HTMLInputElement).labels?.[0]) ||
       attribute(element, 'aria-label') ||
-      textOf(document.getElementById(element.getAttribute('aria-labelledby') ?? '')) ||
+      textOf(named(element.getAttribute('aria-labelledby') ?? '', element)) ||
       (isButton && element.value.trim()) ||
       attribute(element, 'placeholder') ||
       attribute(element, 'title') ||
@@ -35,7 +37,7 @@ export const listClickables: List = () => {
   const factsOf = (element: Element): ActivationFacts => {
     const tag = element.localName;
     const type = attribute(element, 'type').toLowerCase();
-    const form = (element as HTMLInputElement).form ?? element.closest('form');
+    const form = (element as HTMLInputElement).form ?? page.closest(element, 'form');
     return {
       tag,
       type,
@@ -49,13 +51,13 @@ export const listClickables: List = () => {
         (tag === 'button' && form !== null && ['', 'submit'].includes(type)) ||
         (tag === 'input' && ['submit', 'image'].includes(type)),
       formaction: element.hasAttribute('formaction'),
-      inlineHandler: element.closest('[onclick]') !== null,
+      inlineHandler: page.closest(element, '[onclick]') !== null,
       disabled: element.matches(':disabled') || attribute(element, 'aria-disabled') === 'true',
     };
   };
 
   const list: Listed[] = [];
-  for (const element of document.querySelectorAll('a,button,input,select,textarea,[role=button],[onclick]')) {
+  for (const element of page.all(document, 'a,button,input,select,textarea,[role=button],[onclick]')) {
     const box = element.getBoundingClientRect();
     if (box.width < 4 || box.height < 4 || box.bottom < 0 || box.top > innerHeight) continue;
     const label = labelOf(element);
@@ -75,26 +77,27 @@ export const listClickables: List = () => {
   return list;
 };
 
-export const probe = (list: List): PageProbe => ({
+export const probe = (page: Drawn, list: List): PageProbe => ({
   title: String(document.title).slice(0, 300).toWellFormed(), // the page may have a form of this name
   url: location.href,
-  text: (document.body?.innerText ?? '')
+  text: (document.body ? page.reader()(document.body) : '')
     .replace(/\n{3,}/g, '\n\n')
+    .trimEnd()
     .slice(0, 4000)
     .toWellFormed(),
-  clickables: list().map(({ label, x, y, facts, fp }) => ({ label, x, y, facts, fp })),
+  clickables: list(page).map(({ label, x, y, facts, fp }) => ({ label, x, y, facts, fp })),
 });
 
 /** Whether what was listed earlier is still there, the same, and on top. */
-export const verify = (list: List, { index, x, y, fp }: ActivationTarget): TargetVerdict => {
-  const found = list()[index];
+export const verify = (page: Drawn, list: List, { index, x, y, fp }: ActivationTarget): TargetVerdict => {
+  const found = list(page)[index];
   if (!found) return { ok: false, reason: 'gone' };
   const { element, box, label, facts } = found;
   if (found.fp !== fp) return { ok: false, reason: 'changed' };
   if (x < box.left || x > box.right || y < box.top || y > box.bottom) return { ok: false, reason: 'moved' };
   if (typeof document.elementFromPoint !== 'function') return { ok: false, reason: 'no_hit_test' };
-  const top = document.elementFromPoint(x, y);
+  const top = page.hitAt(x, y);
   if (!top) return { ok: false, reason: 'no_hit' };
-  if (!element.contains(top)) return { ok: false, reason: 'covered' };
+  if (!page.contains(element, top)) return { ok: false, reason: 'covered' };
   return { ok: true, label, facts, fp, pageUrl: location.href };
 };

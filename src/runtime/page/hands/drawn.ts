@@ -1,0 +1,114 @@
+import type { Tree } from './tree.ts';
+
+export type Drawn = ReturnType<typeof drawn>;
+
+/**
+ * Searches and reads the page as it is drawn. The browser itself finds nothing in shadow roots, and reads none of what fills
+ * a slot; all else is left to it. What is remembered here holds for one script: make it anew for the next.
+ */
+export const drawn = (tree: Tree) => {
+  const { get, isElement, shadowOf, partsOf } = tree;
+  const query = (root: Node & ParentNode, selector: string): Element[] => [
+    ...get(root, 'querySelectorAll').call(root, selector),
+  ];
+  /**
+   * What can have a shadow root is of the page's own making, or one of a few kinds: of these, the empty ones and those with an
+   * id. To look at each element would take longer than to read the page: of 50,000, the browser finds these in 6 ms.
+   */
+  const KINDS = 'div,span,p,section,article,h1,h2,h3,h4,h5,h6,header,footer,nav,main,aside,blockquote,body';
+  const COMMON = `${KINDS},a,li,td,tr,b,i,img,svg,path,g,use,br,button,input,ul,ol,option,label,strong,em,small,script,style`;
+  const HOSTS = `:not(${COMMON}),:empty:is(${KINDS}),[id]:is(${KINDS})`;
+  /** What has an open shadow root or a slot in it. */
+  let deep: Set<Node> | undefined;
+  const findDeep = (): Set<Node> => {
+    const found = new Set<Node>();
+    const mark = (element: Element) => {
+      for (let at: Element | null = element; at && !found.has(at); at = tree.parentOf(at)) found.add(at);
+    };
+    const lookIn = (root: Document | ShadowRoot) => {
+      for (const element of query(root, '*')) {
+        const shadow = element.shadowRoot && shadowOf(element); // most have none, and are asked faster so
+        if (!shadow) continue;
+        [element, ...query(shadow, 'slot')].forEach(mark);
+        lookIn(shadow);
+      }
+    };
+    if (!query(document, HOSTS).some(shadowOf)) return found;
+    lookIn(document);
+    return found.add(document);
+  };
+  const isDeep = (node: Node) => (deep ??= findDeep()).has(node);
+  /** Known already: a key of the person's must not wait for a look at the whole page. */
+  const isFlat = () => deep?.size === 0;
+  const all = (root: Node & ParentNode, selector: string): Element[] =>
+    isDeep(root)
+      ? partsOf(root).flatMap((part) => {
+          if (!isElement(part)) return [];
+          return Element.prototype.matches.call(part, selector) ? [part, ...all(part, selector)] : all(part, selector);
+        })
+      : query(root, selector);
+
+  /** What lies on top there, beginning with what the browser finds there in the page itself. */
+  const hitAt = (x: number, y: number, outer = Document.prototype.elementFromPoint.call(document, x, y)) => {
+    let hit = outer;
+    for (let level = 0; hit && level < 32; level++) {
+      const inner: Element | undefined = shadowOf(hit)?.elementsFromPoint(x, y)[0]; // the single one is the host, where bare words fill a slot
+      if (!inner || inner === hit) break;
+      hit = inner;
+    }
+    return hit;
+  };
+
+  /** What `innerText` would give. `instead` has the words of some elements, and `above` all that these stand in. */
+  const reader = (instead = new Map<Element, string>(), above = new Set<Element>()) => {
+    const render = (element: Element): string => {
+      const keepsSpace = getComputedStyle(element).whiteSpace.startsWith('pre');
+      const pieces: string[] = [];
+      let tail = '';
+      const add = (piece: string) => {
+        pieces.push(piece);
+        tail = (tail + piece.slice(-2)).slice(-2);
+      };
+      const breakLines = (count: number) => {
+        if (tail) add('\n'.repeat(Math.max(0, count - /\n*$/.exec(tail)![0].length)));
+      };
+      for (const child of partsOf(element)) {
+        if (get(child, 'nodeType') === Node.TEXT_NODE) {
+          const { data } = child as Text;
+          if (keepsSpace) add(data);
+          else if (data.trim() || /[^\n ]$/.test(tail)) add(data.replace(/\s+/g, ' '));
+        }
+        if (!isElement(child)) continue;
+        const { display, contentVisibility } = getComputedStyle(child);
+        const isDrawn = () => Element.prototype.checkVisibility.call(child, { visibilityProperty: true });
+        if (display !== 'contents' && (contentVisibility === 'hidden' || !isDrawn())) continue;
+        const name = get(child, 'localName');
+        const isInline = /^(inline|contents$|none$)/.test(display) && !/^(i?frame|embed|object)$/.test(name);
+        const breaks = isInline ? 0 : name === 'p' ? 2 : 1;
+        breakLines(breaks);
+        add(textOf(child));
+        breakLines(breaks);
+      }
+      return pieces.join('');
+    };
+    /** Only what lies around such an element is put together here; the browser renders the rest. */
+    const textOf = (element: Element): string =>
+      instead.get(element) ??
+      (above.has(element) || isDeep(element) ? undefined : get(element as HTMLElement, 'innerText')) ??
+      render(element);
+    return textOf;
+  };
+
+  return {
+    ...tree,
+    parentOf: (node: Node): Element | null => (isFlat() ? get(node, 'parentElement') : tree.parentOf(node)),
+    closest: (element: Element, selector: string): Element | null =>
+      isFlat() ? Element.prototype.closest.call(element, selector) : tree.closest(element, selector),
+    contains: (outer: Node, inner: Node | null): boolean =>
+      isFlat() ? Node.prototype.contains.call(outer, inner) : tree.contains(outer, inner),
+    isDeep,
+    all,
+    hitAt,
+    reader,
+  };
+};
