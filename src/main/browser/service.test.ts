@@ -89,7 +89,9 @@ const pages: Record<string, string> = {
     });
     define('my-button', '<button ${at(100, 100)}><slot></slot></button>');
     define('my-app', '<h1>Orders</h1><label for="in">Name</label><input id="in" ${at(300, 100)}>' +
-      '<my-button onclick="document.title = \\'saved\\'">Save</my-button><a href="/cart" ${at(100, 200)}>Cart</a>');</script>`,
+      '<my-button onclick="document.title = \\'saved\\'">Save</my-button><a href="/cart" ${at(100, 200)}>Cart</a>' +
+      '<pre></pre><textarea title="Code" ${at(300, 200)} onpaste="event.preventDefault(); ' +
+      'previousSibling.append(event.clipboardData.getData(\\'text\\'))"></textarea>');</script>`,
 };
 /** Files that the site takes its time to make. */
 const prepared: ServerResponse[] = [];
@@ -687,7 +689,10 @@ test('what web components draw is read and used as all else', async () => {
     ['Name', 350, 120],
     ['Save', 150, 120],
     ['Cart', 150, 220],
+    ['Code', 350, 220],
   ]);
+  await pane.input.click(350, 220);
+  expect(await pane.input.type('one\ntwo', { manyLines: true })).toBe(true);
   await pane.input.click(350, 120);
   await pane.input.type('Ann');
   const app = `document.querySelector('my-app').shadowRoot`;

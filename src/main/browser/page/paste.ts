@@ -22,7 +22,8 @@ export const paste = async (focused: () => Element | null, text: string, until: 
   // A code editor draws its text beside a hidden box, which it empties at once. What else changes there is no answer.
   const close = (words: string) => words.replace(/[\s\u200B]+/g, '');
   const lastWords = close(text.trimEnd().replace(/^.*[\r\n]/s, '')).slice(-20);
-  const timesShown = () => close(box.parentElement?.parentElement?.textContent ?? '').split(lastWords).length;
+  const around = box.parentElement?.parentElement ?? box.getRootNode(); // it may lie at the top of a shadow root
+  const timesShown = () => close(around.textContent ?? '').split(lastWords).length;
   const held = () => (box instanceof HTMLTextAreaElement ? `${timesShown()} ${box.value}` : box.innerHTML);
   const before = held();
   const lines = text.split(/\r?\n/);
