@@ -82,7 +82,10 @@ const pages: Record<string, string> = {
     window.open('/ticket')</script>`,
   '/colours': `<title>Colours</title><input ${at(0, 0)}><button ${at(0, 100)}>Go</button>
     <select ${at(0, 200)}><option>Red</option><option>Dark green</option><option>Dark blue</option></select>
-    <input readonly ${at(0, 300)}><input type="date" ${at(0, 400)}>`,
+    <input readonly ${at(0, 300)}><input type="date" ${at(0, 400)}><my-tile tabindex="0" ${at(0, 500)}></my-tile>
+    <div role="listbox" onkeydown="event.key === 'L' && lastChild.focus(); document.title += event.key">
+    <p role="option" tabindex="0" ${at(300, 0)}>Small</p><p role="option" tabindex="0">Large</p></div>
+    <script>document.querySelector('my-tile').attachShadow({ mode: 'open' })</script>`,
   '/components': `<title>App</title><my-app></my-app><script>
     const define = (name, html) => customElements.define(name, class extends HTMLElement {
       connectedCallback() { this.attachShadow({ mode: 'open' }).innerHTML = html; }
@@ -769,6 +772,7 @@ test('typed text goes to what has the focus, and not to the box that had it befo
     [120, 'Click a text field'],
     [320, 'Click a text field'],
     [420, 'only be set by the user'],
+    [520, 'Click a text field'],
   ] as const) {
     await pane.input.click(50, y);
     await expect(pane.input.type('2026')).rejects.toThrow(why);
@@ -777,6 +781,9 @@ test('typed text goes to what has the focus, and not to the box that had it befo
   await pane.input.type('Dark b');
   await pane.input.press('Enter');
   await expect.poll(values).toEqual(['mine', 'Dark blue', '', '']);
+  await pane.input.click(350, 20);
+  await pane.input.type('Large');
+  expect(await inPage(pane, 'document.title + document.activeElement.innerText')).toBe('ColoursLargeLarge');
 });
 
 test('a page that was lost with its window comes back, with its comments', async () => {

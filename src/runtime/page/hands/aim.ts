@@ -23,6 +23,8 @@ export const aim = ({ get, textOf, focused }: Fields, bots: BotTexts) => {
       aim.field = now;
       bots.move(field, now);
     }
+    // In a list that the page draws, a letter moves the focus on to the option that it means.
+    if ([field, now].every((element) => /^(listbox|option)$/.test(get(element, 'role') ?? ''))) aim.field = now;
     aim.isLost = aim.field !== now;
     return !aim.isLost;
   };
