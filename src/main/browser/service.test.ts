@@ -683,7 +683,7 @@ test('a link is followed only while it is what was read, and leads where it may'
   await closing;
 });
 
-test('what web components draw is read and used as all else', async () => {
+test('what web components draw is read, used and commented as all else', async () => {
   const pane = await open('/components');
   onTestFinished(() => router.close(pane.id));
   const { text, clickables } = await probePage(pane);
@@ -702,6 +702,10 @@ test('what web components draw is read and used as all else', async () => {
   expect(await inPage(pane, `${app}.querySelector('input').value`)).toBe('Ann');
   await pane.input.click(150, 120);
   expect(await inPage(pane, 'document.title')).toBe('saved');
+
+  await comment(pane, 150, 220, 'Larger');
+  expect(pane.comments.pins[0]!.element).toMatchObject({ selector: 'my-app >>> a', text: 'Cart' });
+  await pane.comments.setMode(false);
 
   const index = clickables.findIndex(({ label }) => label === 'Cart');
   const { x, y, fp, facts } = clickables[index]!;

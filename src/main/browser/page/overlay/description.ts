@@ -5,9 +5,10 @@ export const description = ({ styleKeys, credentialField }: OverlayConfig) => {
   const REDACTED = '[REDACTED]';
   const credentials = new RegExp(credentialField.source, credentialField.flags);
 
-  const matchesOne = (selector: string) => {
+  const rootOf = (element: Element) => element.getRootNode() as Document | ShadowRoot;
+  const matchesOne = (root: Document | ShadowRoot, selector: string) => {
     try {
-      return document.querySelectorAll(selector).length === 1;
+      return root.querySelectorAll(selector).length === 1;
     } catch {
       return false;
     }
@@ -19,26 +20,29 @@ export const description = ({ styleKeys, credentialField }: OverlayConfig) => {
       const value = element.getAttribute(name);
       if (value) candidates.push(`[${name}="${value.replace(/["\\]/g, '\\$&')}"]`);
     }
-    return candidates.find(matchesOne);
+    return candidates.find((selector) => matchesOne(rootOf(element), selector));
   };
   const stepTo = (element: Element): string => {
     const stable = (name: string) => /^[a-z][\w-]{1,40}$/i.test(name) && !/\d{3}/.test(name);
     const className = Array.from(element.classList).find(stable);
     const step = element.localName + (className ? `.${CSS.escape(className)}` : '');
-    const alike = Array.from(element.parentElement?.children ?? []).filter(
+    const alike = Array.from(element.parentNode?.children ?? []).filter(
       (child) => child.localName === element.localName,
     );
     const rivals = className ? alike.filter((child) => child.classList.contains(className)) : alike;
     return rivals.length > 1 ? `${step}:nth-of-type(${alike.indexOf(element) + 1})` : step;
   };
+  /** What lies in a shadow root comes after its host and ">>>". */
   const cssSelector = (element: Element): string => {
+    const root = rootOf(element);
     const steps: string[] = [];
     for (let at: Element | null = element; at && steps.length < 12; at = at.parentElement) {
       const anchor = anchorOf(at);
       steps.unshift(anchor ?? (at === document.documentElement ? 'html' : stepTo(at)));
-      if (anchor || matchesOne(steps.join(' > '))) break;
+      if (anchor || matchesOne(root, steps.join(' > '))) break;
     }
-    return steps.join(' > ');
+    const selector = steps.join(' > ');
+    return root instanceof ShadowRoot ? `${cssSelector(root.host)} >>> ${selector}` : selector;
   };
 
   const isCredentialField = (element: Element) => {

@@ -18,9 +18,14 @@ export const picking = (drawing: Drawing, describe: Describe, prefix: string) =>
   let cursorBefore: string | undefined;
   let failSafe: ReturnType<typeof setTimeout> | undefined;
 
+  /** In a web component, what it has drawn there; where bare words fill its slot, the element in which they were written. */
+  const innermost = (element: Element, x: number, y: number): Element => {
+    const inner = element.shadowRoot?.elementFromPoint(x, y);
+    return inner && element.shadowRoot!.contains(inner) ? innermost(inner, x, y) : element;
+  };
   const pickAt = (x: number, y: number): Element | undefined => {
     const found = document.elementsFromPoint(x, y).find((element) => element !== host);
-    return found === document.documentElement ? (document.body ?? found) : found;
+    return found === document.documentElement ? (document.body ?? found) : found && innermost(found, x, y);
   };
 
   const closePill = () => {

@@ -7,8 +7,14 @@ export const pins = ({ badges, attach, make, px, boxOf }: Drawing, picking: Pick
   let list: OverlayPin[] = [];
 
   const find = (selector: string | null) => {
+    let root: ParentNode | null | undefined = document;
+    let found: Element | null = null;
     try {
-      return selector === null ? null : document.querySelector(selector);
+      for (const part of selector?.split(' >>> ') ?? []) {
+        found = root?.querySelector(part) ?? null;
+        root = found?.shadowRoot;
+      }
+      return found;
     } catch {
       return null;
     }
