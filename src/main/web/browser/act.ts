@@ -144,7 +144,7 @@ export const perform = async (visit: Visit, input: WebAction, progress: Progress
       await step(visit, 'submit', input.index, until);
       break;
     case 'leave':
-      await step(visit, 'leave', until);
+      await step(visit, 'leaveField', null, until);
       break;
     default:
       await runPatiently(visit.run, '0', signal); // a frozen page would keep the input, and take it when it thaws

@@ -94,10 +94,11 @@ export interface Steps {
     judged: string | null,
     until: number,
   ): StepAnswer;
-  /** As a press on that button does, or Enter in that field: many a page takes over a field's text only then. */
-  leaveField(index: number, until: number): StepAnswer;
+  /**
+   * Takes the cursor out of the field that has it: many a page takes over or saves its text only then. It goes to what is
+   * submitted next, as by a press there; with null to nothing, unless the field is the person's.
+   */
+  leaveField(to: number | null, until: number): StepAnswer;
   submit(index: number, until: number): StepAnswer;
   picker(index: number): StepAnswer<{ via: string }>;
-  /** Takes the cursor out of the field that has it, unless that is the person's: many a page saves a field only then. */
-  leave(until: number): StepAnswer;
 }

@@ -225,22 +225,27 @@ export const steps = (page: Prelude): Steps => {
         return { ok: true };
       }),
 
-    leaveField: (index, until) =>
-      on<object>(index, 'detached', (element) => {
-        if (Date.now() > until) return refuse('refused');
+    leaveField: (to, until) => {
+      if (Date.now() > until) return refuse('refused');
+      const left = focused() as HTMLElement | null;
+      const goTo = (next?: HTMLElement) => {
+        hands.take();
+        if (next) get(next, 'focus').call(next); // at once: what is open around both would close in between
+        if (left && focused() === left) get(left, 'blur').call(left);
+        return { ok: true as const };
+      };
+      // What a search has found may go with its cursor.
+      if (to === null) return !left || hands.keepsFocus('key') || hands.isSearch(left) ? { ok: true } : goTo();
+      return on<object>(to, 'detached', (element) => {
         if (page.disabledOf(element)) return refuse('disabled');
         if (!page.formOf(element)) return refuse('no-form');
+        if (left !== element) return goTo(element);
+        // Enter in a field sends it from there: what closes or empties itself once it is left must not.
         hands.take();
-        const left = focused() as HTMLElement | null;
-        if (left === element) {
-          // Enter in a field sends it from there: what closes or empties itself once it is left must not.
-          if (page.isTextEntry(element)) element.dispatchEvent(new Event('change', { bubbles: true }));
-          return { ok: true };
-        }
-        get(element, 'focus').call(element); // at once: what is open around both would close in between
-        if (left && focused() === left) get(left, 'blur').call(left);
+        if (page.isTextEntry(element)) element.dispatchEvent(new Event('change', { bubbles: true }));
         return { ok: true };
-      }),
+      });
+    },
 
     submit: (index, until) =>
       on<object>(index, 'detached', (element) => {
@@ -265,15 +270,5 @@ export const steps = (page: Prelude): Steps => {
         const via = pickerRule(element);
         return via ? { ok: true, via } : refuse('no-picker');
       }),
-
-    leave: (until) => {
-      if (Date.now() > until) return refuse('refused');
-      const field = focused() as HTMLElement | null;
-      // What a search has found may go with its cursor.
-      if (!field || hands.keepsFocus('key') || hands.isSearch(field)) return { ok: true };
-      hands.take();
-      get(field, 'blur').call(field);
-      return { ok: true };
-    },
   };
 };
