@@ -11,7 +11,7 @@ import {
   MAX_WEB_SCAN_ELEMENTS,
 } from '@halvek/shared/domain/web/page';
 import { pageFolder } from '../../../runtime/pageFolder.ts';
-import { HANDS_WORLD, PAGE_TREE } from '../../../runtime/hands.ts';
+import { DRAWN_PAGE, HANDS_WORLD } from '../../../runtime/hands.ts';
 import { PASSING, PAYING, PRICES } from '../elementWindows.ts';
 import type { PreludeConfig, Steps } from '../page/contract.ts';
 
@@ -31,7 +31,7 @@ const config: PreludeConfig = {
 
 /** An expression whose value is the `Prelude` of `page/pictures.ts`. It remembers answers: evaluate it anew each time. */
 export const webPagePrelude = (): string =>
-  `${pageFunction('pictures')}(${pageFunction('captions')}(${pageFunction('surroundings')}(${pageFunction('visibility')}(${pageFunction('clickable')}(${pageFunction('elements')}(${JSON.stringify(config)}, ${String(webPlainText)}, ${PAGE_TREE}()))))))`;
+  `${pageFunction('pictures')}(${pageFunction('captions')}(${pageFunction('surroundings')}(${pageFunction('visibility')}(${pageFunction('clickable')}(${pageFunction('elements')}(${JSON.stringify(config)}, ${String(webPlainText)}, ${DRAWN_PAGE}))))))`;
 
 /** One character more than is kept tells that the text was cut. */
 export const readScript = (): string => `${pageFunction('text')}(${webPagePrelude()}, ${MAX_WEB_PROBE_TEXT + 1})`;

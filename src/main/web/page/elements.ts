@@ -1,5 +1,5 @@
 import type { Hands } from '../../../runtime/page/contract.ts';
-import type { Tree } from '../../../runtime/page/hands/tree.ts';
+import type { Drawn } from '../../../runtime/page/hands/drawn.ts';
 import type { PreludeConfig } from './contract.ts';
 
 export type Elements = ReturnType<typeof elements>;
@@ -10,54 +10,12 @@ type Reader = (element: Element | null) => string;
  * never what a person typed; the test for secrets reads everything, and only its yes or no leaves the page. The page
  * cannot run during one script, so what is remembered here is never stale.
  */
-export const elements = (config: PreludeConfig, flatten: (text: string) => string, tree: Tree) => {
-  const { get, isElement, shadowOf, hostAround, focused } = tree;
+export const elements = (config: PreludeConfig, flatten: (text: string) => string, page: Drawn) => {
+  const { get, isElement, shadowOf, hostAround, parentOf, closest, contains, focused, isDeep, all } = page;
   const { prototype: anyElement } = Element;
   const attr = (element: Element, name: string) => anyElement.getAttribute.call(element, name);
   const boxOf = (element: Element) => anyElement.getBoundingClientRect.call(element);
   const matches = (element: Element, selector: string) => anyElement.matches.call(element, selector);
-  const query = (root: Node & ParentNode, selector: string): Element[] => [
-    ...get(root, 'querySelectorAll').call(root, selector),
-  ];
-  /** What has an open shadow root or a slot in it: the browser itself would not find all that is drawn there. */
-  let deep: Set<Node> | undefined;
-  const findDeep = (): Set<Node> => {
-    const found = new Set<Node>();
-    // In a large page, that look takes longer than most steps: they rely on the last one while no element has come or gone.
-    const size = Document.prototype.getElementsByTagName.call(document, '*').length;
-    if (Reflect.get(globalThis, '__evuFlatSize') === size) return found;
-    const mark = (element: Element) => {
-      for (let at: Element | null = element; at && !found.has(at); at = tree.parentOf(at)) found.add(at);
-    };
-    const lookIn = (root: Document | ShadowRoot) => {
-      for (const element of get(root, 'querySelectorAll').call(root, '*')) {
-        const shadow = element.shadowRoot && shadowOf(element); // most have none, and are asked faster so
-        if (!shadow) continue;
-        [element, ...query(shadow, 'slot')].forEach(mark);
-        lookIn(shadow);
-      }
-    };
-    lookIn(document);
-    Object.assign(globalThis, { __evuFlatSize: found.size > 0 ? undefined : size });
-    return found.size > 0 ? found.add(document) : found;
-  };
-  /** An element that is there can get a shadow root at any time. */
-  const lookAgain = () => Object.assign(globalThis, { __evuFlatSize: undefined });
-  const isDeep = (node: Node) => (deep ??= findDeep()).has(node);
-  /** Known already: a key of the person's must not wait for a look at the whole page. */
-  const isFlat = () => deep?.size === 0;
-  const parentOf = (node: Node): Element | null => (isFlat() ? get(node, 'parentElement') : tree.parentOf(node));
-  const closest = (element: Element, selector: string): Element | null =>
-    isFlat() ? anyElement.closest.call(element, selector) : tree.closest(element, selector);
-  const contains = (outer: Node, inner: Node | null): boolean =>
-    isFlat() ? Node.prototype.contains.call(outer, inner) : tree.contains(outer, inner);
-  const all = (root: Node & ParentNode, selector: string): Element[] =>
-    isDeep(root)
-      ? tree.partsOf(root).flatMap((part) => {
-          if (!isElement(part)) return [];
-          return matches(part, selector) ? [part, ...all(part, selector)] : all(part, selector);
-        })
-      : query(root, selector);
   /** All that is in it, in the order of the page: elements, or texts. */
   const nodesIn = function* <T extends Node>(root: Node, kind: number): Generator<T> {
     if (!isDeep(root)) {
@@ -65,7 +23,7 @@ export const elements = (config: PreludeConfig, flatten: (text: string) => strin
       for (let at = walker.nextNode(); at; at = walker.nextNode()) yield at as T;
       return;
     }
-    for (const part of tree.partsOf(root)) {
+    for (const part of page.partsOf(root)) {
       if (kind === (isElement(part) ? NodeFilter.SHOW_ELEMENT : isText(part) && NodeFilter.SHOW_TEXT)) yield part as T;
       if (isElement(part)) yield* nodesIn<T>(part, kind);
     }
@@ -202,7 +160,7 @@ export const elements = (config: PreludeConfig, flatten: (text: string) => strin
           text += ' ';
           stack.push(SPACE);
         }
-        if (isDeep(node)) stack.push(...tree.partsOf(node).toReversed());
+        if (isDeep(node)) stack.push(...page.partsOf(node).toReversed());
         else for (let child = get(node, 'lastChild'); child; child = get(child, 'previousSibling')) stack.push(child);
       }
       return text;
@@ -438,8 +396,9 @@ export const elements = (config: PreludeConfig, flatten: (text: string) => strin
     elementsIn,
     textsIn,
     isDeep,
-    lookAgain,
-    partsOf: tree.partsOf,
+    partsOf: page.partsOf,
+    hitAt: page.hitAt,
+    reader: page.reader,
     shadowOf,
     hostAround,
     referredBy,

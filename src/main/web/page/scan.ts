@@ -11,7 +11,6 @@ export const scan = (
   places: boolean,
 ) => {
   const { get } = page;
-  page.lookAgain();
   const [MIN_FRAME, MAX_FRAMES, MAX_FIXED] = [5000, 10, 300];
   const FRAMES = 'iframe,frame,embed,object';
   const found = page

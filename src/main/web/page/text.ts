@@ -3,44 +3,13 @@ import type { Prelude } from './pictures.ts';
 
 /** The text that a person sees, without what they have typed. */
 export const text = (page: Prelude, max: number): PageSample => {
-  const { get, computedOf } = page;
-  page.lookAgain();
+  const { get } = page;
   const WITHHELD_BOX = '[a box the user types into — contents withheld by Halvek Evu]';
   /** What is told in place of an element, or is read from the frame that it holds. */
   const instead = new Map<Element, string>();
   const aboveThose = new Set<Element>();
 
-  /** Only what lies around such an element is put together here; the browser renders the rest. */
-  const render = (element: Element): string => {
-    const keepsSpace = computedOf(element).whiteSpace.startsWith('pre');
-    const pieces: string[] = [];
-    let tail = '';
-    const add = (piece: string) => {
-      pieces.push(piece);
-      tail = (tail + piece.slice(-2)).slice(-2);
-    };
-    const breakLines = (count: number) => {
-      if (tail) add('\n'.repeat(Math.max(0, count - /\n*$/.exec(tail)![0].length)));
-    };
-    for (const child of page.isDeep(element) ? page.partsOf(element) : get(element, 'childNodes')) {
-      if (page.isText(child)) {
-        if (keepsSpace) add(child.data);
-        else if (child.data.trim() || /[^\n ]$/.test(tail)) add(child.data.replace(/\s+/g, ' '));
-      }
-      if (!page.isElement(child)) continue;
-      const { display, contentVisibility } = computedOf(child);
-      const isDrawn = () => Element.prototype.checkVisibility.call(child, { visibilityProperty: true });
-      if (display !== 'contents' && (contentVisibility === 'hidden' || !isDrawn())) continue;
-      const isInline = /^(inline|contents$|none$)/.test(display) && !page.isFrame(child);
-      const breaks = isInline ? 0 : page.tag(child) === 'p' ? 2 : 1;
-      breakLines(breaks);
-      const isMixed = aboveThose.has(child) || page.isDeep(child);
-      const words = instead.get(child) ?? (isMixed ? undefined : get(child as HTMLElement, 'innerText'));
-      add(words ?? render(child));
-      breakLines(breaks);
-    }
-    return pieces.join('');
-  };
+  const render = page.reader(instead, aboveThose);
 
   let isParsing = false;
   const read = (document: Document): string => {

@@ -6,7 +6,7 @@ export type Visibility = ReturnType<typeof visibility>;
 export const visibility = (before: Clickable) => {
   const { get, attr, boxOf, matches, closest, contains, all, parentOf, tag, computedOf, isEditingHost, INTERACTIVE } =
     before;
-  const { labelsOf } = before;
+  const { labelsOf, hitAt } = before;
   const DIALOG_ROOTS = 'dialog,[role="dialog"],[role="alertdialog"],[aria-modal="true"],[popover],:modal';
   /** So high is a field at most, with its label and what is chosen in it. */
   const FIELD_HEIGHT = 100;
@@ -82,15 +82,6 @@ export const visibility = (before: Clickable) => {
   };
   const isPage = (element: Element) => ['html', 'body'].includes(tag(element));
 
-  const hitAt = (x: number, y: number): Element | null => {
-    let hit = Document.prototype.elementFromPoint.call(document, x, y);
-    for (let level = 0; hit && level < 32; level++) {
-      const inner = before.shadowOf(hit)?.elementsFromPoint(x, y)[0]; // the single one is the host, where bare words fill a slot
-      if (!inner || inner === hit) break;
-      hit = inner;
-    }
-    return hit;
-  };
   /** What of its box lies on a screen of this size. */
   const clipped = (element: Element, width: number, height: number) => {
     const box = boxOf(element);

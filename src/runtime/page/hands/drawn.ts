@@ -26,7 +26,10 @@ export const drawn = (tree: Tree) => {
       for (let at: Element | null = element; at && !found.has(at); at = tree.parentOf(at)) found.add(at);
     };
     const lookIn = (root: Document | ShadowRoot) => {
-      for (const element of query(root, '*')) {
+      // A list of them all would take four times as long.
+      const walker = Document.prototype.createTreeWalker.call(document, root, NodeFilter.SHOW_ELEMENT);
+      while (walker.nextNode()) {
+        const element = walker.currentNode as Element;
         const shadow = element.shadowRoot && shadowOf(element); // most have none, and are asked faster so
         if (!shadow) continue;
         [element, ...query(shadow, 'slot')].forEach(mark);
@@ -48,9 +51,8 @@ export const drawn = (tree: Tree) => {
         })
       : query(root, selector);
 
-  /** What lies on top there, beginning with what the browser finds there in the page itself. */
-  const hitAt = (x: number, y: number, outer = Document.prototype.elementFromPoint.call(document, x, y)) => {
-    let hit = outer;
+  const hitAt = (x: number, y: number): Element | null => {
+    let hit = Document.prototype.elementFromPoint.call(document, x, y);
     for (let level = 0; hit && level < 32; level++) {
       const inner: Element | undefined = shadowOf(hit)?.elementsFromPoint(x, y)[0]; // the single one is the host, where bare words fill a slot
       if (!inner || inner === hit) break;
@@ -61,6 +63,10 @@ export const drawn = (tree: Tree) => {
 
   /** What `innerText` would give. `instead` has the words of some elements, and `above` all that these stand in. */
   const reader = (instead = new Map<Element, string>(), above = new Set<Element>()) => {
+    /** Only what lies around such an element is put together here; the browser renders the rest. */
+    const wordsOf = (element: Element): string | undefined =>
+      instead.get(element) ??
+      (above.has(element) || isDeep(element) ? undefined : get(element as HTMLElement, 'innerText'));
     const render = (element: Element): string => {
       const keepsSpace = getComputedStyle(element).whiteSpace.startsWith('pre');
       const pieces: string[] = [];
@@ -86,17 +92,12 @@ export const drawn = (tree: Tree) => {
         const isInline = /^(inline|contents$|none$)/.test(display) && !/^(i?frame|embed|object)$/.test(name);
         const breaks = isInline ? 0 : name === 'p' ? 2 : 1;
         breakLines(breaks);
-        add(textOf(child));
+        add(wordsOf(child) ?? render(child)); // one call a level: some pages are thousands deep
         breakLines(breaks);
       }
       return pieces.join('');
     };
-    /** Only what lies around such an element is put together here; the browser renders the rest. */
-    const textOf = (element: Element): string =>
-      instead.get(element) ??
-      (above.has(element) || isDeep(element) ? undefined : get(element as HTMLElement, 'innerText')) ??
-      render(element);
-    return textOf;
+    return (element: Element): string => wordsOf(element) ?? render(element);
   };
 
   return {
