@@ -80,6 +80,44 @@ describe.skipIf(lacks('certificates'))('repeating in a real browser', () => {
     }
   });
 
+  test('the same line of a form is filled in by its order where lines are blank, and none where they are records', async () => {
+    const url = `${browser.site.origin}/count`;
+    const input = (name: string, value = '') => `<input name="${name}" value="${value}">`;
+    const list = (chosen: string) =>
+      `<select>${['Pears', 'Apples'].map((one) => `<option ${one === chosen && 'selected'}>${one}`).join('')}</select>`;
+    const second = { role: 'textbox', name: 'Count', around: '?', exactOrdinal: 1, exactTwins: 2 } as const;
+    const count: StepFields = { ...typing('Count', 'count'), edit: 'filled', target: second };
+    const file = skillFile([{ kind: 'navigate', url }, count], {
+      accountId: it.accountId,
+      params: [{ name: 'count' }],
+    });
+    for (const [besides, counts] of [
+      [
+        [input('line', '10') + list('Pears'), input('line', '20') + list('Pears')],
+        ['', '7'],
+      ],
+      [
+        [input('item', 'Pears'), input('item', 'Apples')],
+        ['', ''],
+      ],
+      [
+        [list('Pears'), list('Apples')],
+        ['', ''],
+      ],
+    ] as const) {
+      const lines = besides.map((beside) => `<tr><td>${beside}<td><input name="count" aria-label="Count">`);
+      browser.site.pages['/count'] = `<table>${lines.join('')}</table>`;
+      const ctx = { botId: 'ada', ...it.turn };
+      await new TeachExecutor(it.web.tools).run({
+        file,
+        params: { count: '7' },
+        ctx,
+        signal: new AbortController().signal,
+      });
+      expect(await it.inPage('[...document.getElementsByName("count")].map(({ value }) => value)')).toEqual(counts);
+    }
+  });
+
   test('a cookie notice in a frame stops a run only while the page shows it', async () => {
     const url = `${browser.site.origin}/notice`;
     const close: StepFields = { kind: 'select', frame: { name: 'Cookies', isGone: true } };

@@ -155,16 +155,20 @@ const resolveAllowed: typeof resolveTolerant = (target, ofRole, page, bound) => 
   return typeAgrees(target, twin) ? twin : 'target-changed';
 };
 
-/** The fields of blank lines can share a mark, as each line has one of that name. */
+/**
+ * The fields of blank lines can share a mark, as each line has one of that name. Lines that hold something of their own are
+ * records, and may stand in another order by now.
+ */
 const inOrder = (
   { exactOrdinal, exactTwins }: TeachTarget,
   namesakes: WebElement[],
   { places }: ReplayPage,
 ): Resolution => {
   const meant = namesakes.length === exactTwins ? namesakes[exactOrdinal ?? -1] : undefined;
-  const isTold = (['around', 'detail'] as const).some((kind) => {
+  const isTold = (['around', 'detail', 'beside'] as const).some((kind) => {
     const mark = meant && places[meant.index]![kind];
-    return mark && mark !== '?' && namesakes.filter(({ index }) => places[index]![kind] === mark).length === 1;
+    const others = namesakes.filter((one) => one !== meant).map(({ index }) => places[index]![kind]);
+    return mark && mark !== '?' && others.some(Boolean) && !others.includes(mark);
   });
   return meant && !isTold ? meant : 'ambiguous-target';
 };

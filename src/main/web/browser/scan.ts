@@ -63,7 +63,9 @@ const Scan = z.object({
   /** Where links lead that stay on the site. */
   links: z.array(z.object({ index: z.int(), url: z.string() })),
   /** For taught skills: what tells controls of one name apart. */
-  places: z.array(z.object({ same: z.int(), around: z.string(), detail: z.string().optional() })),
+  places: z.array(
+    z.object({ same: z.int(), around: z.string(), detail: z.string().optional(), beside: z.string().optional() }),
+  ),
   /** For them, too: of all pages within the page, however small. */
   frameNames: z.array(z.string()),
   truncated: z.boolean(),

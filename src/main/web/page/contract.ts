@@ -31,6 +31,8 @@ export interface Place {
   around: string;
   /** Another digest, for where `around` does not tell them apart either. */
   detail?: string;
+  /** Of a field: a digest of what the page has put into the others of its line. */
+  beside?: string;
 }
 
 /** What a press on a control, or Enter in it, sets off. */

@@ -231,6 +231,22 @@ export const surroundings = (before: Visibility) => {
     const row = alike.length > 1 ? wordsAround(element, alike) : mark;
     return row ? before.fingerprint(`${mark} | ${row}`) : '?';
   };
+  /**
+   * What the page has put into the other fields of its line, as a digest: a list to fill in can name its records so. Empty once
+   * somebody has typed there. Short numbers, such as those of the lines, name nothing.
+   */
+  const besideOf = (element: Element, namesakes: Element[]): string => {
+    const alike = [...alikeAmong(namesakes).values()].find((some) => some.includes(element))!;
+    const line = closest(element, 'tr,[role=row]') ?? rowOf(element, alike);
+    const fields = before.all(line, 'input,textarea,select').filter((one) => one !== element && before.visible(one));
+    if (fields.some(before.hasTakenTyping)) return '';
+    const texts = fields.flatMap((field) => {
+      if (tag(field) === 'select') return before.chosenIn(field);
+      return before.isTextEntry(field) && !before.credentialOf(field) ? [get(field as HTMLInputElement, 'value')] : [];
+    });
+    const words = norm(texts.join(' ').replace(/(?<!\d)\d{1,3}(?!\d)/g, ''));
+    return /[\p{L}\d]/u.test(words) ? before.fingerprint(words) : '';
+  };
   /** What a later look at the page can know it by, or "?" if nothing tells it from others of its name. */
   const markOf = (element: Element, namesakes: Element[]): string => {
     const others = namesakes.filter((one) => !doSame(one, element));
@@ -246,8 +262,11 @@ export const surroundings = (before: Visibility) => {
     for (const group of groups.values()) {
       for (const element of group) {
         const first = group.find((other) => doSame(other, element))!;
-        const detail = group.length > 1 && { detail: detailOf(element, group) };
-        places.set(element, { same: elements.indexOf(first), around: aroundOf(element, group), ...detail });
+        const more = group.length > 1 && {
+          detail: detailOf(element, group),
+          ...(before.isTextEntry(element) && { beside: besideOf(element, group) }),
+        };
+        places.set(element, { same: elements.indexOf(first), around: aroundOf(element, group), ...more });
       }
     }
     return elements.map((element) => places.get(element)!);
