@@ -570,6 +570,16 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
     expect(page.page).toContain('[title] click key');
   });
 
+  test('a click in a window that closes itself meets nothing on the page behind it', async () => {
+    // As soon as the cursor comes.
+    browser.site.pages['/closes'] = `<button>Close now</button><script>
+      onload = () => new MutationObserver(() => window.close()).observe(document, { childList: true, subtree: true })</script>`;
+    const html = `<button onclick="document.title = 'deleted'">Delete</button><button onclick="window.open('/closes')">Open</button>`;
+    const page = await act(await it.list('/behind', html), 'Open', 'click');
+    expect(await act(page, 'Close now', 'click')).toMatchObject({ code: 'web/stale-page' });
+    expect(await it.inPage('document.title')).toBe('');
+  });
+
   test('nothing is clicked on a page that has moved', async () => {
     const page = '<a href="/clicked" id="go">Go</a>';
     let list = await it.list('/moves', page);

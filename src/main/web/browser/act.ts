@@ -7,7 +7,7 @@ import { WebSessionError } from '../../state/core/errors.ts';
 import type { Steps } from '../page/contract.ts';
 import type { ActionAsk } from '../targets.ts';
 import { actionRefusal, typingLost, windowClosed } from './refusals.ts';
-import type { Visit } from './scan.ts';
+import { showsListed, type Visit } from './scan.ts';
 import { pressedScript, stepScript } from './scripts.ts';
 import { metNavigation, runPatiently } from './settle.ts';
 
@@ -54,9 +54,10 @@ export const heeding = (visit: Visit, { signal, mayAct }: ActsBy): Visit => ({
 });
 
 /** Asked last before anything is sent to the page. */
-const mayGoOn = ({ signal, mayAct }: Visit) => {
+const mayGoOn = ({ pane, signal, mayAct }: Visit) => {
   signal.throwIfAborted();
   mayAct?.();
+  if (!showsListed(pane)) throw actionRefusal('no-list');
 };
 
 export const step = async <Name extends keyof Steps>(visit: Visit, name: Name, ...values: Parameters<Steps[Name]>) => {

@@ -3,6 +3,7 @@ import { isWebCredentialField } from '@halvek/shared/domain/web/credentialText';
 import { MAX_WEB_ELEMENT_NAME, MAX_WEB_PROBE_TITLE, WebElement } from '@halvek/shared/domain/web/page';
 import { cutText } from '@halvek/shared/values';
 import { z } from 'zod';
+import type { View } from '../../../runtime/view.ts';
 import type { BrowserPane } from '../../browser/pane.ts';
 import { scanScript } from './scripts.ts';
 import { type Limits, runPatiently, type RunScript, settleAndSample, stillLoads } from './settle.ts';
@@ -97,6 +98,11 @@ export interface Visit {
   mayAct?: () => unknown;
 }
 
+/** Whose controls were listed last, by pane. */
+const listed = new WeakMap<BrowserPane, View>();
+/** A window can close itself at any time, and the page behind it has a list of its own, from before. */
+export const showsListed = (pane: BrowserPane): boolean => pane.page() === listed.get(pane);
+
 /** The one place where a list of elements is made. */
 export const scanPage = async (
   { pane, run, limits, signal }: Visit,
@@ -104,6 +110,7 @@ export const scanPage = async (
 ): Promise<WebPageScan> => {
   const { personSteps } = pane; // first: what they open while the page settles is not what was asked for
   const sample = await settleAndSample(run, limits, signal);
+  listed.set(pane, pane.page());
   const scan = Scan.parse(await runPatiently(run, scanScript(gallery, places), signal));
   return { ...scan, paneId: pane.id, personSteps, personStepsAfter: pane.personSteps, stillLoads: stillLoads(sample) };
 };
