@@ -9,8 +9,10 @@ import { PaneQuickInput } from './PaneQuickInput.tsx';
 
 let bridge: FakeBridge;
 let question = '';
+let takesWords = false;
 let answer: (accepted: boolean, why?: string) => void;
 beforeEach(() => {
+  takesWords = false;
   useApp.setState(emptyAppState);
   useDrafts.setState({}, true);
   usePaneDrafts.setState({}, true);
@@ -18,7 +20,7 @@ beforeEach(() => {
   bridge = createFakeBridge({
     replies: {
       'pane:send': () => new Promise((resolve) => (answer = (accepted, why) => resolve({ accepted, why }))),
-      'pane:answer': ({ text }) => ({ accepted: /^\d$/.test(text) }),
+      'pane:answer': ({ text }) => ({ accepted: takesWords || /^\d$/.test(text) }),
       'pane:sendSecret': { accepted: true },
       'pane:question': () => ({ question, choices: ['Yes', 'No'], firstNumber: 1, takesAnswer: true }),
       'attachment:pick': { files: [{ path: '/a.png', name: 'a.png', size: 1, mime: 'image/png' }] },
@@ -193,6 +195,23 @@ test('what is typed below a question answers it, and no question that has come m
   expect(prompts()).toEqual([]);
   expect(bridge.inputs('pane:answer').map(({ text }) => text)).toEqual(['Why?', '2']);
 });
+
+test.each(['with tests', 'with tests, please'])(
+  'an answer that was not taken is tried again as "%s"',
+  async (again) => {
+    question = 'How?';
+    show({ status: 'waiting_for_input' });
+    await waitFor(() => expect(field().placeholder).toBe('How?'));
+    type('with tests');
+    enter();
+    await screen.findByText(/^Not sent. Answer first/);
+    takesWords = true;
+    type(again);
+    enter();
+    await waitFor(() => expect(field().value).toBe(''));
+    expect(bridge.inputs('pane:answer').map(({ text }) => text)).toEqual(['with tests', again]);
+  },
+);
 
 test('what a question has refused goes out as a message once that is answered in the terminal', async () => {
   question = 'Delete it?';

@@ -72,10 +72,10 @@ export function PaneQuickInput({ pane, accent }: PaneQuickInputProps) {
 
   const deliver = async (message: string): Promise<boolean> => {
     const prompt = message.trim();
-    const asked = prompt && answered;
+    // What its question did not take can be tried again there, and is a message once that has gone.
+    const asked = prompt && (refusal && answered !== question ? '' : answered);
     if (asked && asked !== question) {
       setRefusal({});
-      setAnswered('');
       return false;
     }
     const files = asked ? [] : attachments.files.filter(({ path }) => !filesUnderway.has(path));
@@ -88,7 +88,7 @@ export function PaneQuickInput({ pane, accent }: PaneQuickInputProps) {
       if (accepted) attachments.remove(path);
     }
     setRefusal(accepted ? undefined : { why });
-    setAnswered(''); // what the question did not take is a message for later
+    if (accepted) setAnswered('');
     return accepted;
   };
   const { submit, sending } = useSendOnce(text, setText, deliver, draftId);
@@ -104,7 +104,8 @@ export function PaneQuickInput({ pane, accent }: PaneQuickInputProps) {
     if (await deliver(said)) setText((now) => (now.startsWith(text) ? now.slice(text.length) : now));
   };
   const change = (value: string) => {
-    if (value[0] !== text[0]) setAnswered(question); // it is begun anew
+    const isBegunAnew = value[0] !== text[0];
+    if (isBegunAnew || (refusal && answered)) setAnswered(question); // a refusal shows it
     setText(value);
     setRefusal(undefined);
   };
