@@ -20,6 +20,8 @@ const COMPONENTS = `<script>
     'style="pointer-events: none"></div><my-button>Small</my-button></my-popup>');
   define('my-secret', () => '<input type="text"><button aria-label="Show"></button>');
   define('my-row', (row) => '<li>Transfer ' + row.title + ' <button>Send back</button></li>');
+  define('my-question', () => '<p>Delete Cleo?</p><button>Confirm</button>');
+  define('my-payment', () => '<input aria-label="Amount"><button>Transfer</button>');
   define('my-dialog', () => '<div role="dialog"><slot></slot></div>');
   define('my-app', () => '<p>Delete your account any time</p><div role="dialog">Save it?<my-button>OK</my-button></div>');
   define('my-upload', () => '<button onclick="nextElementSibling.click()">Add a photo</button>' +
@@ -122,7 +124,8 @@ describe.skipIf(lacks('certificates'))('bots on pages of web components', () => 
       '/questions',
       `${COMPONENTS}<my-app></my-app><my-dialog>Delete Ann?<my-button>Yes</my-button></my-dialog>
       <div><p>Delete Bob?</p><div><div><div><my-button>Go on</my-button></div></div></div></div>
-      <form><my-secret></my-secret><input aria-label="Sum"><button>Pay now</button></form>`,
+      <form><my-secret></my-secret><input aria-label="Sum"><button>Pay now</button></form>
+      <form><my-payment></my-payment></form><my-question></my-question>`,
     );
     const pressed = (name: string) =>
       it
@@ -132,7 +135,9 @@ describe.skipIf(lacks('certificates'))('bots on pages of web components', () => 
     expect((await pressed('OK')).question).toEqual(['OK', 'Save it?']);
     expect((await pressed('Yes')).question).toEqual(['Yes', 'Delete Ann?']);
     expect((await pressed('Go on')).question).toEqual(['Go on', 'Delete Bob?']);
+    expect((await pressed('Confirm')).question).toEqual(['Confirm', 'Delete Cleo?']);
     expect((await pressed('Sum')).enter).toBe('Pay now');
+    expect((await pressed('Amount')).enter).toBe('Transfer');
   });
 
   const personTypes = async (component: string) => {

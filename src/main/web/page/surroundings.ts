@@ -60,15 +60,18 @@ export const surroundings = (before: Visibility) => {
     if (form && before.all(form, 'input,select,textarea').some((field) => before.isTextEntry(field))) return [];
     // Not through the boxes that a component draws around what it was given.
     const outOf = (part: Element) => get(part, 'parentElement') ?? before.hostAround(part);
-    let around = outOf(form ?? before.componentsOf(element).at(-1) ?? element);
+    const component = before.componentsOf(element).at(-1);
+    let around = outOf(form ?? element);
     let sum: string[] = [];
-    for (let level = 0; around && level < LEVELS; level++) {
+    for (let level = 0; around && level < LEVELS;) {
       if ((level > 0 || !form) && !isSmall(around)) break;
       const said = [...saidIn(around)].map(norm);
       const asked = said.filter((text) => text.includes('?'));
       const others = said.filter((text) => !asked.includes(text) || !SUM.test(text)); // a whole sum is told with its question
       sum = SUM.exec(others.join(' '))?.slice(0, 1) ?? []; // many a shop writes the currency in an element of its own
       if (asked.length > 0) return [...asked, ...sum];
+      const isBareBox = component && before.contains(component, around) && !said.some(Boolean); // each button has some
+      if (!isBareBox) level++;
       around = outOf(around);
     }
     return sum;
@@ -101,8 +104,9 @@ export const surroundings = (before: Visibility) => {
     const form = before.formOf(element);
     if (!form) return null;
     // Not `form.elements`, which lacks pictures that send.
-    const buttons = before.all(document, BUTTONS).filter((one) => before.formSentBy(one) === form);
-    const button = buttons.find((one) => matches(one, SUBMITS)) ?? buttons[0];
+    const buttons = before.all(document, BUTTONS).filter((one) => before.formOf(one) === form);
+    const submitting = buttons.filter((one) => matches(one, SUBMITS));
+    const button = submitting.find((one) => before.formSentBy(one) === form) ?? submitting[0] ?? buttons[0];
     return button ? before.nameOf(button) : '';
   };
 
