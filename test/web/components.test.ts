@@ -1,4 +1,4 @@
-import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest';
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
 import { pressedScript, WEB_ELEMENTS_WORLD } from '../../src/main/web/browser/scripts.ts';
 import { lacks } from '../support/systemPackages.ts';
 import { type Browser, startBrowser } from './startBrowser.ts';
@@ -175,6 +175,24 @@ describe.skipIf(lacks('certificates'))('bots on pages of web components', () => 
       await fetch('/read', { method: 'POST', body: data });
       location.href = '/read';
     }`);
+    await act(await it.call('page_elements'), 'Apply', 'click');
+    expect(await it.inPage('location.pathname')).toBe('/read');
+
+    // Another one sends the rest.
+    const form = `<form method="post" action="/read"><my-field name="customer"></my-field><button>Apply</button></form>`;
+    await it.list('/form-sent', COMPONENTS + form);
+    await it.inPage(`document.forms[0].onsubmit = (event) => {
+      event.preventDefault();
+      fetch('/read', { method: 'POST', body: new FormData(event.target) }).then(() => (document.title = 'saved'));
+    }`);
+    await act(await personTypes('my-field'), 'Apply', 'click');
+    await vi.waitFor(async () => expect(await it.inPage('document.title')).toBe('saved'));
+    expect(await it.call('page_elements', { url: `${browser.site.origin}/read` })).toMatchObject({
+      code: 'web/unsaved-text',
+    });
+    // A list adds the number of what was chosen by its name.
+    await it.inPage(`document.forms[0].onsubmit = null;
+      document.forms[0].onformdata = ({ formData }) => formData.set('customer', '17')`);
     await act(await it.call('page_elements'), 'Apply', 'click');
     expect(await it.inPage('location.pathname')).toBe('/read');
 

@@ -7,7 +7,7 @@ interface Draft {
   /** Its form went to the browser, or to a script of the page that has these requests: as it is, at these times. */
   handed?: { at: number[]; text: string; requests: PerformanceObserver | undefined; isTaken?: boolean };
   submit?: Event;
-  /** The form's data lacked it: it went only if a script of the page has sent it. */
+  /** The form's data lacked it: it went only if a request has carried it. */
   isLeftOut?: boolean;
   /** What a request has carried of it. */
   carried?: string;
@@ -19,21 +19,17 @@ export type Drafts = ReturnType<typeof drafts>;
 export const drafts = ({ get, contains, closest, hostAround, isControl, textOf, around }: Fields) => {
   const drafts = new Map<Element, Draft>();
   let before: { field: Element; text: string } | undefined;
+  const attr = (element: Element, name: string) => Element.prototype.getAttribute.call(element, name);
 
   /**
    * A script can refuse a form, as "A date is missing", or hide it for the next step. One that takes it sends something, or
    * does away with the text.
    */
-  const handedOf = ({ handed, submit, isLeftOut }: Draft) =>
-    isLeftOut && !submit?.defaultPrevented ? undefined : handed;
-  const isSent = (field: Element, draft: Draft) => {
-    const handed = handedOf(draft);
-    return (
-      draft.carried === textOf(field) ||
-      (handed !== undefined &&
-        (draft.submit?.defaultPrevented === false || handed.isTaken === true || textOf(field) !== handed.text))
-    );
-  };
+  const isSent = (field: Element, { handed, submit, isLeftOut, carried }: Draft) =>
+    carried === textOf(field) ||
+    (handed !== undefined &&
+      !isLeftOut &&
+      (submit?.defaultPrevented === false || handed.isTaken === true || textOf(field) !== handed.text));
   /** Most lists have a filter that is a plain text field, and only its name tells. */
   const SEARCH = /^\W*(search|find|filter|buscar?|pesquisar?|procurar|filtrar|q$)(?![a-z])/i;
   const QUERIES = 'form[action]:not([method],[action=""],[action^="#"],[action^="javascript:" i])';
@@ -42,9 +38,7 @@ export const drafts = ({ get, contains, closest, hostAround, isControl, textOf, 
     (field instanceof HTMLInputElement &&
       (field.type === 'search' ||
         closest(field, QUERIES) !== null ||
-        ['placeholder', 'aria-label', 'name'].some((name) =>
-          SEARCH.test(Element.prototype.getAttribute.call(field, name) ?? ''),
-        )));
+        ['placeholder', 'aria-label', 'name'].some((name) => SEARCH.test(attr(field, name) ?? ''))));
   const isUnsent = (field: Element): boolean => {
     const draft = drafts.get(field);
     const text = !draft || isSent(field, draft) || !get(field, 'isConnected') ? '' : textOf(field);
@@ -136,7 +130,10 @@ export const drafts = ({ get, contains, closest, hostAround, isControl, textOf, 
     isAnyUnsent: () => [...drafts.keys()].some(isUnsent),
     /** What was handed over since then leads on from here, often before anybody can tell that it was sent. */
     mayBeLost: (since: number) =>
-      [...drafts].some(([field, draft]) => !((handedOf(draft)?.at.at(-1) ?? -1) > since) && isUnsent(field)),
+      [...drafts].some(([field, { handed, submit, isLeftOut }]) => {
+        const isOnItsWay = handed !== undefined && handed.at.at(-1)! > since;
+        return !(isOnItsWay && (!isLeftOut || submit?.defaultPrevented)) && isUnsent(field);
+      }),
 
     onPress: (event: Event) => {
       if (event.isTrusted) isTyping = false;
@@ -149,13 +146,18 @@ export const drafts = ({ get, contains, closest, hostAround, isControl, textOf, 
         if (form === ((isControl(field) && field.form) || closest(field, 'form')))
           handOver(field, draft, event, ownRequests);
     },
-    /** What stands in a web component goes with the form around it only if that component, or the page, has added it. */
+    /**
+     * What stands in a web component goes with the form around it only if that component, or the page, has added it. Many a
+     * list adds "17" for "Miller Ltd".
+     */
     onCollected: ({ target: form, isTrusted, formData }: FormDataEvent) => {
       if (!isTrusted || isTyping) return;
       const isIn = searchIn([...formData.values()].filter((value) => typeof value === 'string').join(' '));
+      const hasAdded = (part: Element | null): boolean =>
+        part !== null && (Boolean(formData.get(attr(part, 'name') ?? '')) || hasAdded(hostAround(part)));
       for (const [field, draft] of drafts) {
         const isAround = closest(field, 'form') === form && hostAround(field) !== hostAround(form as Element);
-        if (isAround) draft.isLeftOut = !isIn(textOf(field));
+        if (isAround) draft.isLeftOut = !isIn(textOf(field)) && !hasAdded(field);
       }
     },
     letGo: () => requestsAround?.disconnect(),
