@@ -167,16 +167,17 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
       cell('Pears'),
       cell('20', 'tabindex="-1"'),
       cell('40', 'tabindex="-1" aria-readonly="true"'),
+      cell('<button>Move</button>', 'aria-labelledby="moves"'),
       cell('<a id="day">March 10</a> <a href="/">Lunch</a>', 'aria-labelledby="day"'),
     ].join('');
     const more = Array.from({ length: 1000 }, (_, at) => `<tr role="row">${cell(`x${at}`, 'tabindex="-1"')}`).join('');
     const list = await it.list(
       '/grid',
-      `<table role="grid"><tr role="row">${row}${more}</table><button>Save</button><script>
+      `<p id="moves">Moves</p><table role="grid"><tr role="row">${row}${more}</table><button>Save</button><script>
         ondblclick = ({ target }) => (target.innerHTML = '<input aria-label="Price">');
       </script>`,
     );
-    expect(controlsOf(list).slice(0, 2)).toEqual(['#0 clickable "20"', '#1 clickable "March 10"']);
+    expect(controlsOf(list).slice(0, 3)).toEqual(['#0 clickable "20"', '#1 button "Move"', '#2 clickable "March 10"']);
     expect((await it.call('page_elements', { query: 'Save' })).page).toContain('#0 button "Save"');
     await it.inPage('scrollTo(0, document.body.scrollHeight)');
     expect((await it.call('page_elements', { query: 'x999' })).page).toContain('#0 clickable "x999"');

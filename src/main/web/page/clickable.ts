@@ -30,7 +30,7 @@ export const clickable = (before: Elements) => {
     before.isTextEntry(control) || tag(control) === 'select' || (matches(control, 'a,[role=link]') && isNamed(control));
   const isCell = (element: Element) => matches(element, CELLS);
   const partsOf = (box: Element): Element[] => {
-    const titles = isCell(box) ? before.referredBy(box, 'aria-labelledby') : [];
+    const titles = isCell(box) ? before.referredBy(box, 'aria-labelledby').filter((one) => contains(box, one)) : [];
     const within = all(box, OWN).filter((one) => boxOf(one).width > 0 && !titles.includes(one));
     const isOwn = isCell(box)
       ? titles.length > 0 || !within.some((one) => matches(one, INTERACTIVE))
