@@ -107,7 +107,7 @@ describe.skipIf(lacks('certificates'))('bots on pages of web components', () => 
     const list = await it.list(
       '/rows',
       `${COMPONENTS}<label for="pin">PIN</label><my-secret id="pin"></my-secret>
-      <ul><my-row title="12.50"></my-row><my-row title="30.00"></my-row></ul><script>
+      <p>Forgot your PIN?</p><my-payment></my-payment><ul><my-row title="12.50"></my-row><my-row title="30.00"></my-row></ul><script>
         onload = () => new MutationObserver((_, observer) => {
           observer.disconnect();
           const [first, last] = [...document.querySelectorAll('my-row')].map((row) => row.shadowRoot.querySelector('li').firstChild);
@@ -117,6 +117,7 @@ describe.skipIf(lacks('certificates'))('bots on pages of web components', () => 
     );
     expect((await act(list, 'Send back', 'click')).message).toContain('the click was not sent');
     expect(controlsOf(list)[0]).toContain('never type here');
+    expect(controlsOf(list)).toContain('textbox "Amount" (text) [empty]');
   });
 
   test('a press answers the question around it, and nothing that an app says elsewhere', async () => {

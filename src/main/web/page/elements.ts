@@ -315,8 +315,10 @@ export const elements = (config: PreludeConfig, flatten: (text: string) => strin
     neighbourText(element, anyText),
     ownerText(element, false),
     ...referredBy(element, 'aria-describedby').map(anyText),
-    // Beside many a secret stands a button that shows or clears it.
-    ...(isTextEntry(element) ? componentsOf(element, `${UNSEEN},button`).flatMap(identityOf) : []),
+    // Beside many a secret stands a button that shows or clears it. Beside a field with a name of its own, one may do anything.
+    ...(isTextEntry(element)
+      ? componentsOf(element, givenName(element) ? UNSEEN : `${UNSEEN},button`).flatMap(identityOf)
+      : []),
   ];
   const maskedOf = (element: Element) =>
     !['', 'none'].includes(computedOf(element).getPropertyValue('-webkit-text-security')) ||
