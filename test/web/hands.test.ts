@@ -258,6 +258,22 @@ describe.skipIf(lacks('certificates'))('a person and a bot in one page', () => {
     }
   });
 
+  test('a filter keeps no page, and a field of a form does, though it is called nearly the same', async () => {
+    browser.site.pages['/other'] = '<title>Other</title>';
+    const filter = '<label>Search <input></label>';
+    for (const [html, isKept] of [
+      [filter, false],
+      [`<form method="post">${filter}</form>`, true],
+    ] as const) {
+      await it.list('/filter', html);
+      await it.inPage('document.querySelector("input").focus()');
+      await it.typeThere('shoes');
+      const { code } = await it.call('page_elements', { url: `${browser.site.origin}/other` });
+      expect(code).toBe(isKept ? 'web/unsaved-text' : undefined);
+    }
+    await it.inPage('document.body.replaceChildren()');
+  });
+
   test('what the page asks the person is theirs to answer, whatever a bot does meanwhile', async () => {
     await it.list(
       '/confirms',

@@ -38,7 +38,9 @@ export const drafts = ({ get, contains, closest, hostAround, isControl, textOf, 
     (field instanceof HTMLInputElement &&
       (field.type === 'search' ||
         closest(field, QUERIES) !== null ||
-        ['placeholder', 'aria-label', 'name'].some((name) => SEARCH.test(attr(field, name) ?? ''))));
+        ['placeholder', 'aria-label', 'name'].some((name) => SEARCH.test(attr(field, name) ?? '')) ||
+        // In a form, "Search terms" may be part of what is saved.
+        (!closest(field, 'form') && [...(field.labels ?? [])].some((label) => SEARCH.test(get(label, 'innerText'))))));
   const isUnsent = (field: Element): boolean => {
     const draft = drafts.get(field);
     const text = !draft || isSent(field, draft) || !get(field, 'isConnected') ? '' : textOf(field);
