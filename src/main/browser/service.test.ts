@@ -83,8 +83,10 @@ const pages: Record<string, string> = {
   '/colours': `<title>Colours</title><input ${at(0, 0)}><button ${at(0, 100)}>Go</button>
     <select ${at(0, 200)}><option>Red</option><option>Dark green</option><option>Dark blue</option></select>
     <input readonly ${at(0, 300)}><input type="date" ${at(0, 400)}><my-tile tabindex="0" ${at(0, 500)}></my-tile>
-    <div role="listbox" onkeydown="event.key === 'L' && lastChild.focus(); document.title += event.key">
+    <div role="listbox" onkeydown="event.key === 'L' && lastChild.focus(); document.title += event.key;
+      event.key === '!' && nextElementSibling.firstChild.focus()">
     <p role="option" tabindex="0" ${at(300, 0)}>Small</p><p role="option" tabindex="0">Large</p></div>
+    <div role="listbox" onkeydown="document.title += ' other ' + event.key"><p role="option" tabindex="0">Red</p></div>
     <script>document.querySelector('my-tile').attachShadow({ mode: 'open' })</script>`,
   '/components': `<title>App</title><my-app></my-app><script>
     const define = (name, html) => customElements.define(name, class extends HTMLElement {
@@ -788,6 +790,8 @@ test('typed text goes to what has the focus, and not to the box that had it befo
   await pane.input.click(350, 20);
   await pane.input.type('Large');
   expect(await inPage(pane, 'document.title + document.activeElement.innerText')).toBe('ColoursLargeLarge');
+  await expect(pane.input.type('!Re')).rejects.toThrow('The focus has left');
+  expect(await inPage(pane, 'document.title')).toBe('ColoursLarge!');
 });
 
 test('a page that was lost with its window comes back, with its comments', async () => {

@@ -12,13 +12,14 @@ export const focused = (): Element | null => {
  */
 export const takesText = (box: Element | null): 'text' | 'keys' | 'picks' | 'nothing' => {
   const { HTMLElement, HTMLInputElement, HTMLSelectElement } = box?.ownerDocument.defaultView ?? window; // a frame's own
-  if (box instanceof HTMLSelectElement || box?.matches('[role=option],[role=listbox]')) return 'keys';
+  if (box instanceof HTMLSelectElement) return 'keys';
   if (box && Reflect.get(box, 'readOnly') === true) return 'nothing';
   if (box instanceof HTMLInputElement) {
     if (/^(text|search|url|tel|email|password|number)$/.test(box.type)) return 'text';
     return /^(date|datetime-local|month|week|time|color)$/.test(box.type) ? 'picks' : 'nothing';
   }
   if (!(box instanceof HTMLElement) || box.isContentEditable || box.ownerDocument.designMode === 'on') return 'text';
+  if (box.matches('[role=option],[role=listbox]')) return 'keys';
   // In these, and in elements that a page has made itself, the true focus can lie deeper than anyone can see.
   const isClosed = /^(textarea|i?frame|object|embed)$|-/.test(box.localName) && !box.shadowRoot;
   const isOpaque = isClosed || Reflect.get(box, 'editContext');

@@ -4,7 +4,7 @@ import type { Fields } from './fields.ts';
 export type Aim = ReturnType<typeof aim>;
 
 /** Where an agent's keys go. Once one of them would have gone elsewhere, none is let through any more. */
-export const aim = ({ get, textOf, focused }: Fields, bots: BotTexts) => {
+export const aim = ({ get, closest, textOf, focused }: Fields, bots: BotTexts) => {
   let aim: { field: Element; taken: number; isLost: boolean } | undefined;
 
   const isAimed = (): boolean => {
@@ -24,7 +24,8 @@ export const aim = ({ get, textOf, focused }: Fields, bots: BotTexts) => {
       bots.move(field, now);
     }
     // In a list that the page draws, a letter moves the focus on to the option that it means.
-    if ([field, now].every((element) => /^(listbox|option)$/.test(get(element, 'role') ?? ''))) aim.field = now;
+    const isInList = [field, now].every((element) => /^(listbox|option)$/.test(get(element, 'role') ?? ''));
+    if (isInList && closest(field, '[role=listbox]') === closest(now, '[role=listbox]')) aim.field = now;
     aim.isLost = aim.field !== now;
     return !aim.isLost;
   };
