@@ -213,4 +213,11 @@ describe.skipIf(lacks('certificates'))('bots on pages of web components', () => 
       '[text]\nOffer\n[a box the user types into — contents withheld by Halvek Evu]\nEnds on Friday\n<',
     );
   });
+
+  test('lines and cells beside them stay apart', async () => {
+    browser.site.pages['/read'] =
+      `${COMPONENTS}<p>Room 12<br>50 guests <my-button>Book</my-button></p><table><tr><td>2 <my-button>+</my-button><td>12.50</table>`;
+    const { page } = await it.call('page_read', { url: `${browser.site.origin}/read` });
+    expect(page).toContain('[text]\nRoom 12\n50 guests Book\n\n2 +\t12.50\n<');
+  });
 });

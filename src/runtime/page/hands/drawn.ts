@@ -82,17 +82,21 @@ export const drawn = (tree: Tree) => {
         if (get(child, 'nodeType') === Node.TEXT_NODE) {
           const { data } = child as Text;
           if (keepsSpace) add(data);
-          else if (data.trim() || /[^\n ]$/.test(tail)) add(data.replace(/\s+/g, ' '));
+          else if (data.trim() || /\S$/.test(tail)) add(data.replace(/\s+/g, ' '));
         }
         if (!isElement(child)) continue;
         const { display, contentVisibility } = getComputedStyle(child);
         const isDrawn = () => Element.prototype.checkVisibility.call(child, { visibilityProperty: true });
         if (display !== 'contents' && (contentVisibility === 'hidden' || !isDrawn())) continue;
         const name = get(child, 'localName');
+        const isCell = display === 'table-cell';
         const isInline = /^(inline|contents$|none$)/.test(display) && !/^(i?frame|embed|object)$/.test(name);
-        const breaks = isInline ? 0 : name === 'p' ? 2 : 1;
+        const breaks = isInline || isCell ? 0 : name === 'p' ? 2 : 1;
+        if (name === 'br') add('\n');
+        if (isCell && get(child, 'previousElementSibling')) add('\t');
         breakLines(breaks);
-        add(wordsOf(child) ?? render(child)); // one call a level: some pages are thousands deep
+        const words = wordsOf(child) ?? render(child); // one call a level: some pages are thousands deep
+        add(isCell ? words.trimEnd() : words);
         breakLines(breaks);
       }
       return pieces.join('');
