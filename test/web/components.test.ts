@@ -220,4 +220,12 @@ describe.skipIf(lacks('certificates'))('bots on pages of web components', () => 
     const { page } = await it.call('page_read', { url: `${browser.site.origin}/read` });
     expect(page).toContain('[text]\nRoom 12\n50 guests Book\n\n2 +\t12.50\n<');
   });
+
+  test('what is drawn into a plain element is read', async () => {
+    browser.site.pages['/read'] = `<p>Shop</p><div>Loading…</div><script>
+        document.querySelector('div').attachShadow({ mode: 'open' }).innerHTML = 'Ask us';
+      </script>`;
+    const { page } = await it.call('page_read', { url: `${browser.site.origin}/read` });
+    expect(page).toContain('[text]\nShop\n\nAsk us\n<');
+  });
 });

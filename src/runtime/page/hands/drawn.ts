@@ -12,9 +12,10 @@ export const drawn = (tree: Tree) => {
     ...get(root, 'querySelectorAll').call(root, selector),
   ];
   /**
-   * What can have a shadow root is of the page's own making, or one of a few kinds: of these, the empty ones and those with an
-   * id. To look at each element would take longer than to read the page: of 50,000, the browser finds these in 6 ms.
+   * In a page of more elements, a look at each would take longer than to read it. There we look on only where one of these has
+   * a shadow root: elements of the page's own making, and of the few other kinds that can, the empty ones and those with an id.
    */
+  const LARGE = 5000;
   const KINDS = 'div,span,p,section,article,h1,h2,h3,h4,h5,h6,header,footer,nav,main,aside,blockquote,body';
   const COMMON = `${KINDS},a,li,td,tr,b,i,img,svg,path,g,use,br,button,input,ul,ol,option,label,strong,em,small,script,style`;
   const HOSTS = `:not(${COMMON}),:empty:is(${KINDS}),[id]:is(${KINDS})`;
@@ -36,9 +37,9 @@ export const drawn = (tree: Tree) => {
         lookIn(shadow);
       }
     };
-    if (!query(document, HOSTS).some(shadowOf)) return found;
-    lookIn(document);
-    return found.add(document);
+    const isLarge = Document.prototype.getElementsByTagName.call(document, '*').item(LARGE) !== null;
+    if (!isLarge || query(document, HOSTS).some(shadowOf)) lookIn(document);
+    return found.size > 0 ? found.add(document) : found;
   };
   const isDeep = (node: Node) => (deep ??= findDeep()).has(node);
   /** Known already: a key of the person's must not wait for a look at the whole page. */
