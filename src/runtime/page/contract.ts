@@ -78,7 +78,7 @@ export interface Hands {
   isSearch(field: Element): boolean;
   /** Whether text that is not sent stands there. */
   isUnsent(field: Element): boolean;
-  /** Whether anybody has ever typed there, or could before the page made something else of it. */
+  /** Whether anybody has ever typed or chosen there, or could before the page made something else of it. */
   hasTakenTyping(field: Element): boolean;
   /** A bot types a text there. What stands there is its own already, or will be gone after that, or stays beside it. */
   own(field: Element, botId: string, standing: 'typed' | 'replaced' | 'kept', text?: string): void;

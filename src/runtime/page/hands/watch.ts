@@ -44,6 +44,10 @@ export const watch = (agentsTwist: number, parts: Parts) => {
   };
   const onInput = (event: Event) => {
     const [field, by] = [page.writtenIn(event), keys.writer()];
+    const [source] = event.composedPath();
+    // A bot sets both by script, which no browser trusts.
+    if (source instanceof HTMLSelectElement || (source instanceof HTMLInputElement && source.type === 'date'))
+      typedInto.add(source);
     if (!field) return;
     typedInto.add(field);
     if (by) touch(by);
