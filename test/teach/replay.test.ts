@@ -80,41 +80,53 @@ describe.skipIf(lacks('certificates'))('repeating in a real browser', () => {
     }
   });
 
-  test('the same line of a form is filled in by its order where lines are blank, and none where they are records', async () => {
+  test('a line of a form is filled in by its place where lines are blank, and none where they are records', async () => {
     const url = `${browser.site.origin}/count`;
     const input = (name: string, value = '') => `<input name="${name}" value="${value}">`;
     const list = (chosen: string) =>
-      `<select>${['Pears', 'Apples'].map((one) => `<option ${one === chosen && 'selected'}>${one}`).join('')}</select>`;
-    const second = { role: 'textbox', name: 'Count', around: '?', exactOrdinal: 1, exactTwins: 2 } as const;
-    const count: StepFields = { ...typing('Count', 'count'), edit: 'filled', target: second };
-    const file = skillFile([{ kind: 'navigate', url }, count], {
-      accountId: it.accountId,
-      params: [{ name: 'count' }],
-    });
-    for (const [besides, counts] of [
-      [
-        [input('line', '10') + list('Pears'), input('line', '20') + list('Pears')],
-        ['', '7'],
-      ],
-      [
-        [input('item', 'Pears'), input('item', 'Apples')],
-        ['', ''],
-      ],
-      [
-        [list('Pears'), list('Apples')],
-        ['', ''],
-      ],
-    ] as const) {
+      `<select aria-label="Item">${['Pears', 'Apples'].map((one) => `<option ${one === chosen && 'selected'}>${one}`).join('')}</select>`;
+    const show = (besides: readonly string[], heads = '<tr><th>Item<th>Count') => {
       const lines = besides.map((beside) => `<tr><td>${beside}<td><input name="count" aria-label="Count">`);
-      browser.site.pages['/count'] = `<table>${lines.join('')}</table>`;
-      const ctx = { botId: 'ada', ...it.turn };
-      await new TeachExecutor(it.web.tools).run({
-        file,
-        params: { count: '7' },
-        ctx,
-        signal: new AbortController().signal,
+      browser.site.pages['/count'] = `<table>${heads}${lines.join('')}</table>`;
+    };
+    const run = async (...steps: StepFields[]) => {
+      const file = skillFile([{ kind: 'navigate', url }, ...steps], {
+        accountId: it.accountId,
+        params: [{ name: 'count' }],
       });
-      expect(await it.inPage('[...document.getElementsByName("count")].map(({ value }) => value)')).toEqual(counts);
+      const ctx = { botId: 'ada', ...it.turn };
+      const signal = new AbortController().signal;
+      await new TeachExecutor(it.web.tools).run({ file, params: { count: '7' }, ctx, signal });
+      return it.inPage('[...document.getElementsByName("count")].map(({ value }) => value)');
+    };
+    // As skills hold them that were taught where the lines were blank, or before their fields counted.
+    show([list('Pears'), list('Pears')]);
+    const caller = { botId: 'ada', ...it.turn };
+    const { scan } = await it.web.tools.elements(caller, { accountId: it.accountId, url, places: true });
+    const marksOf = (role: string) =>
+      scan.elements.filter((one) => one.role === role).map(({ index }) => scan.places[index]!.around);
+    const [counts, [firstList]] = [marksOf('textbox'), marksOf('select')];
+    const count = (at: number, around = counts[at]!): StepFields => ({
+      ...typing('Count', 'count'),
+      edit: 'filled',
+      target: { role: 'textbox', name: 'Count', around, exactOrdinal: at, exactTwins: 2 },
+    });
+    const choose: StepFields = {
+      kind: 'select',
+      target: { role: 'select', name: 'Item', around: firstList!, exactOrdinal: 0, exactTwins: 2 },
+      value: { kind: 'literal', text: 'Apples' },
+    };
+    expect(await run(choose, count(0))).toEqual(['7', '']);
+    for (const [besides, isFilled] of [
+      [[input('line', '10') + list('Pears'), input('line', '20') + list('Pears')], true],
+      [['Pears', 'Apples'].map((one) => input('item', one)), false],
+      [['Pears', 'Apples'].map(list), false],
+    ] as const) {
+      show(besides);
+      expect(await run(count(0))).toEqual([isFilled ? '7' : '', '']);
+      expect(await run(count(1))).toEqual(['', isFilled ? '7' : '']);
+      show(besides, '');
+      expect(await run(count(1, '?'))).toEqual(['', isFilled ? '7' : '']);
     }
   });
 

@@ -158,17 +158,36 @@ export const surroundings = (before: Visibility) => {
     return words;
   };
 
+  const isField = (element: Element) => before.isTextEntry(element) || tag(element) === 'select';
   /** Longer, it is no row but an area of the page, which its first words tell. */
   const [ROW, AREA] = [400, 120];
   /** "12 minutes ago" is another time soon, and "3 comments" another number. */
   const PASSING =
     /há \d+ \p{L}+|\d+ (?:\p{L}+ (?:ago|atrás)|(?:comment|like|message|view|vote|comentário|curtida|resposta|voto)s?\b|repl(?:y|ies)\b|mensage(?:m|ns)\b)/giu;
+  const lastingWords = (text: string) => norm(text.replace(PASSING, ''));
+  const saidAround = aboutGroup(
+    (namesakes) => new Set(namesakes.map((one) => lastingWords(wordsUpTo(one, namesakes)))),
+  );
+  const areRecords = aboutGroup(
+    (namesakes) => new Set(namesakes.map((one) => besideOf(one, namesakes)).filter(Boolean)).size > 1,
+  );
+  /**
+   * Before the first line of a list may stand what is about all of them, such as its heads. Where only fields name the records,
+   * that would tell another one as soon as the list is sorted anew.
+   */
+  const withoutHeads = (words: string, element: Element, namesakes: Element[]): string => {
+    const row = rowOf(element, namesakes);
+    const line = closest(element, 'tr,[role=row]');
+    if (line ? !before.contains(row, line) : !isField(element)) return words;
+    const inRow = lastingWords(authoredText(row));
+    return words !== inRow && saidAround(namesakes).has(inRow) && areRecords(namesakes) ? inRow : words;
+  };
   const wordsKnown = aboutGroup(() => new Map<Element, string>());
   /** Empty if there are none but its own. */
   const wordsAround = (element: Element, namesakes: Element[]): string => {
     const known = wordsKnown(namesakes).get(element);
     if (known !== undefined) return known;
-    let words = norm(wordsUpTo(element, namesakes).replace(PASSING, ''));
+    let words = withoutHeads(lastingWords(wordsUpTo(element, namesakes)), element, namesakes);
     if (words === norm(authoredText(element))) words = '';
     else if (words.length > ROW) words = words.slice(0, AREA);
     wordsKnown(namesakes).set(element, words);
@@ -184,7 +203,7 @@ export const surroundings = (before: Visibility) => {
     if (others.length === 0) return '';
     if (isPlainLink(element)) return before.fingerprint((element as HTMLAnchorElement).href);
     const words = wordsAround(element, namesakes);
-    const field = before.isTextEntry(element) || tag(element) === 'select' ? attr(element, 'name') : null;
+    const field = isField(element) ? attr(element, 'name') : null;
     if (field && !/\d/.test(field) && (!words || others.some((other) => wordsAround(other, namesakes) === words)))
       return before.fingerprint(`${words} ${field}`);
     return words ? before.fingerprint(words) : '?';
