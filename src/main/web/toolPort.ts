@@ -45,7 +45,10 @@ export type WebListing = WebPageElements & {
   frames: WebFrame[];
   /** The whole page, numbered by positions. A taught skill looks for its controls there. */
   scan: WebPageScan;
-} & Pick<WebPageScan, 'document' | 'captions' | 'submitters' | 'media' | 'mediaByNode' | 'gallery' | 'pictureDiag'>;
+} & Pick<
+    WebPageScan,
+    'alerts' | 'document' | 'captions' | 'submitters' | 'media' | 'mediaByNode' | 'gallery' | 'pictureDiag'
+  >;
 
 /** What a text box holds: null when the bot may not see it, as somebody else may have typed it. */
 export interface WebField {
@@ -312,6 +315,7 @@ export const webSessionToolPort = (
       .map(({ next, url, ...frame }) => ({ ...frame, next: next - first, url: url.length <= MAX_LINK ? url : '' }));
     return {
       ...record,
+      alerts: scan.alerts,
       document: scan.document,
       fields: [...fields.filter(({ index }) => !fixed.some((one) => one.index === index)), ...fixed],
       lists: renumbered(scan.lists),

@@ -259,7 +259,7 @@ export class EmbeddedWebBrowser {
           throw answerLost(input.action, 'the page then wanted to send its form once more, which was refused');
         if (keeps) throw unsavedText(keeps);
         if (isErrorPage(after.url)) throw answerLost(input.action);
-        return after;
+        return { ...after, alerts: declined.map(({ text }) => text) };
       };
       return await this.#visit(pane, accountId, input.action, 'acting on a page', work, !leaveUnsaved);
     } catch (error) {

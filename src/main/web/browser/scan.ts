@@ -85,6 +85,8 @@ export type WebPageScan = z.infer<typeof Scan> & {
   personStepsAfter: number;
   /** It may show more than it did. */
   stillLoads: boolean;
+  /** What it said in dialogs of its own after an act. The person would have seen them. */
+  alerts?: string[];
 };
 
 /** One operation on the page in an account's window. */

@@ -63,6 +63,7 @@ const windowNote = (window: WebPageWindow | undefined): string => {
 
 interface FencedElements {
   stateToken: string;
+  alerts?: string[] | undefined;
   elements: WebElement[];
   fields?: WebField[];
   lists?: WebList[];
@@ -172,13 +173,18 @@ const elementsSection = (page: FencedElements): string => {
   return `[elements] ${header}\n${[...lines, ...notes].join('\n')}\n`;
 };
 
+const MAX_ALERT = 500;
+
 type FencedPage = { accountId: string; finalUrl: string; title: string; truncated: boolean } & (
   | { text: string }
   | FencedElements
 );
 
 const bodyOf = (page: FencedPage): string => {
-  if ('elements' in page) return `[stateToken] ${attr(page.stateToken)}\n${elementsSection(page)}`;
+  if ('elements' in page) {
+    const said = (page.alerts ?? []).map((text) => `[alert] the page said ${quote(text, MAX_ALERT)}\n`);
+    return `[stateToken] ${attr(page.stateToken)}\n${said.join('')}${elementsSection(page)}`;
+  }
   const text = neutralizeWeb(page.text);
   return `[text]\n${text}${page.truncated && !text.endsWith(TRUNCATION_NOTICE) ? TRUNCATION_NOTICE : ''}`;
 };
