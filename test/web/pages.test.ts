@@ -528,6 +528,28 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
     expect(await it.inPage('document.querySelector("output").value')).toBe('1384,50 24.12 5 12 Anna 14');
   });
 
+  test('a page that saves a field on its change has it once a bot has typed, and only once', async () => {
+    const list = await it.list(
+      '/saves',
+      `<input aria-label="City" value="Gent"><textarea aria-label="Note"></textarea><input type="search" aria-label="Find">
+      <output></output><script>onchange = ({ target }) => {
+        document.querySelector('output').value += target.value + ';';
+        if (target.value === 'Ghent') alert('There is no Ghent');
+      };</script>`,
+    );
+    const saved = () => it.inPage('document.querySelector("output").value');
+    await act(list, 'City', 'type', { text: 'Aalst', replace: true });
+    expect(await saved()).toBe('Aalst;');
+    await act(list, 'Note', 'type', { text: 'Moved' });
+    await act(list, 'Note', 'type', { text: ' twice' });
+    await act(list, 'Find', 'type', { text: 'x' }); // it may find anew, and lose what it has found
+    expect(await saved()).toBe('Aalst;Moved;Moved twice;');
+    const { page, stateToken } = await act(list, 'City', 'type', { text: 'Ghent', replace: true });
+    expect(page).toContain('[alert] the page said "There is no Ghent"');
+    expect((await it.call('page_act', { stateToken, action: 'press', key: 'Tab' })).page).not.toContain('[alert]');
+    expect(await saved()).toBe('Aalst;Moved;Moved twice;x;Ghent;');
+  });
+
   test('a dialog is known by its role or by what it covers', async () => {
     const own = '<button>In</button>';
     const dialogs = {

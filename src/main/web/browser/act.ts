@@ -130,6 +130,8 @@ export const perform = async (visit: Visit, input: WebAction, progress: Progress
       const isTyped = pane.input.type(text, how);
       if (!(await isTyped.catch(refused(text.length)))) throw windowClosed();
       if (input.replace && !text) await pane.input.press('Backspace').catch(refused(0)); // nothing has replaced the selection
+      // A skill goes on by itself, and leaves the field.
+      if (!isTaught) await step(visit, 'finishText', input.index).catch(() => signal.throwIfAborted()); // the page may have moved on
       break;
     }
     case 'choice': {

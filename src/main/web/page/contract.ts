@@ -85,6 +85,8 @@ export interface Steps {
   /** Remembers that this bot types here: only its own text is shown to it. */
   own(index: number, botId: string, replaces: boolean, text: string): StepAnswer;
   setDate(index: number, date: string, until: number): StepAnswer;
+  /** Tells the page that the text is whole: many a page takes it over or saves it only then. The cursor stays there. */
+  finishText(index: number): StepAnswer;
   /**
    * `among` is for lists that take several options: what becomes of those chosen before. `judged` is what was written there
    * when the choice was allowed.

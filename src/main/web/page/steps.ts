@@ -80,6 +80,22 @@ export const steps = (page: Prelude): Steps => {
   const isPlaced = ({ value, selectionEnd }: HTMLInputElement) =>
     String(getSelection()) !== '' || (selectionEnd !== null && /^[^\p{L}\p{N}]*_/u.test(value.slice(selectionEnd)));
 
+  const noteChange = (field: Element) => {
+    field.dispatchEvent(new Event('change', { bubbles: true }));
+    // The browser says the same once more when the field is left, and many a page would save it twice.
+    const isOver = new AbortController();
+    const listen = (type: string, hear: (event: Event) => void) =>
+      field.getRootNode().addEventListener(type, (event) => event.isTrusted && event.target === field && hear(event), {
+        capture: true,
+        signal: isOver.signal,
+      });
+    listen('input', () => isOver.abort());
+    listen('change', (event) => {
+      isOver.abort();
+      event.stopImmediatePropagation();
+    });
+  };
+
   const focusInFrame = (
     frame: Element,
     { body, hands: its }: NonNullable<ReturnType<Prelude['editorIn']>>,
@@ -205,6 +221,13 @@ export const steps = (page: Prelude): Steps => {
         return { ok: true };
       }),
 
+    finishText: (index) =>
+      on<object>(index, 'detached', (element) => {
+        const isBots = focused() === element && !hands.isUnsent(element) && !hands.isSearch(element);
+        if (isBots && !page.isEditingHost(element) && !page.isFrame(element)) noteChange(element);
+        return { ok: true };
+      }),
+
     choose: (index, option, among, judged, until) =>
       on<object>(index, 'detached', (element) => {
         if (Date.now() > until) return refuse('refused');
@@ -242,7 +265,7 @@ export const steps = (page: Prelude): Steps => {
         if (left !== element) return goTo(element);
         // Enter in a field sends it from there: what closes or empties itself once it is left must not.
         hands.take();
-        if (page.isTextEntry(element)) element.dispatchEvent(new Event('change', { bubbles: true }));
+        if (page.isTextEntry(element)) noteChange(element);
         return { ok: true };
       });
     },
