@@ -2,6 +2,7 @@
 export interface PageCalls {
   addFrame(attributes: object): object;
   askBeforeDialogs(question: string): void;
+  find(wish: Wish): string;
   focusedInFrame(): object | null;
   hideFocusEvents(isHidden: boolean): void;
   keepFromApps(): void;
@@ -13,6 +14,15 @@ export interface PageCalls {
   untilStill(): Promise<void>;
   watchPage(): void;
 }
+
+/** What the person looks for in a page: where they are, or from there on or back. */
+export interface Wish {
+  text: string;
+  step: 'stay' | 'on' | 'back';
+}
+
+/** What they want of a page by a key or button that it has no use for. */
+export type Steering = 'back' | 'forward' | 'reload' | 'search' | 'print';
 
 /** What an agent sends to the field that has the focus. */
 export type Keys = 'text' | 'key';

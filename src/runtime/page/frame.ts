@@ -92,6 +92,7 @@ export const addFrame: PageCalls['addFrame'] = function addFrame(attributes) {
     leaveScreen: () => document.fullscreenElement === element && document.exitFullscreen(),
     remove() {
       returnKeyboard();
+      Reflect.get(element, 'searchBar')?.remove();
       removeEventListener('keydown', noteKey, { capture: true });
       HTMLElement.prototype.remove.call(element);
       wake?.();

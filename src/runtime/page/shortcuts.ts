@@ -1,7 +1,7 @@
-import type { PageCalls } from './contract.ts';
+import type { PageCalls, Steering } from './contract.ts';
 
 /** In the pages of views, a function that the browser gives to this world alone. */
-declare const steer: ((way: 'back' | 'forward' | 'reload') => void) | undefined;
+declare const steer: ((way: Steering) => void) | undefined;
 
 /** Runs in every document. Keys and clicks that the page leaves alone would open tabs and menus, print or close. */
 export const keepShortcuts: PageCalls['keepShortcuts'] = () => {
@@ -10,10 +10,13 @@ export const keepShortcuts: PageCalls['keepShortcuts'] = () => {
   const isEditor = (target?: EventTarget | null) => (target as HTMLElement | null)?.isContentEditable;
   const isField = (element: Element | null) => isEditor(element) || element?.closest?.('input, textarea');
 
+  /** The browser goes by the key's code, which is that of a Latin letter in every layout. */
+  const nameOf = ({ key, keyCode }: KeyboardEvent) =>
+    keyCode >= 65 && keyCode <= 90 ? String.fromCharCode(keyCode) : key;
+
   const isBrowsers = (event: KeyboardEvent) => {
-    const { key, keyCode, altKey, ctrlKey, metaKey, shiftKey } = event;
-    // The browser goes by the key's code, which is that of a Latin letter in every layout.
-    const name = keyCode >= 65 && keyCode <= 90 ? String.fromCharCode(keyCode) : key;
+    const { keyCode, altKey, ctrlKey, metaKey, shiftKey } = event;
+    const name = nameOf(event);
     if ((mac ? metaKey : ctrlKey) && !altKey) {
       // Where text has a style, these change it. Elsewhere, U would show the app's source in a window: also on a button
       // beside that text, which still looks selected.
@@ -28,12 +31,15 @@ export const keepShortcuts: PageCalls['keepShortcuts'] = () => {
   };
 
   /** These mean the page, as in a browser, when it has no use for them. */
-  const wayOf = ({ key, altKey, ctrlKey, metaKey, shiftKey }: KeyboardEvent) => {
-    if (key === 'F5' || ((mac ? metaKey : ctrlKey) && !shiftKey && key.toLowerCase() === 'r')) return 'reload';
+  const wayOf = (event: KeyboardEvent): Steering | undefined => {
+    const { key, altKey, ctrlKey, metaKey, shiftKey } = event;
+    if (key === 'F5') return 'reload';
+    const named = (mac ? metaKey : ctrlKey) && !shiftKey && !altKey && /^[RFP]$/.exec(nameOf(event));
+    if (named) return ({ R: 'reload', F: 'search', P: 'print' } as const)[named[0] as 'R' | 'F' | 'P'];
     const isWay = mac ? metaKey && /^[[\]]$/.test(key) : altKey && /^Arrow(Left|Right)$/.test(key);
     return isWay ? (/^(\[|ArrowLeft)$/.test(key) ? 'back' : 'forward') : undefined;
   };
-  const lead = (event: Event, way: 'back' | 'forward' | 'reload' | undefined) => {
+  const lead = (event: Event, way: Steering | undefined) => {
     if (way && event.isTrusted && !event.defaultPrevented && typeof steer === 'function') steer(way);
   };
 
