@@ -69,6 +69,12 @@ test('a reinstall keeps the settings, also from its own folder, and a plug-in th
   expect(await importFrom(store, other)).toMatchObject({ settings: {} });
 });
 
+test('a folder can be given as in a shell', async () => {
+  const { store, folder } = aPluginStore();
+  const value = folder('home/kit', manifestOf());
+  expect(await importFrom(store, { kind: 'folder', value: '~/kit' })).toMatchObject({ origin: { value } });
+});
+
 /** Ana's, with a key and data, from the folder "source". */
 const aPluginInUse = async () => {
   const made = aPluginStore();

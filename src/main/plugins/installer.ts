@@ -1,6 +1,7 @@
 /** Fetches, checks and copies a plug-in. None of its code runs here. */
 import { createReadStream } from 'node:fs';
 import { lstat, mkdir, readdir, stat } from 'node:fs/promises';
+import { homedir } from 'node:os';
 import path from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { createGunzip } from 'node:zlib';
@@ -89,10 +90,11 @@ const FETCH: Record<PluginOrigin['kind'], (origin: PluginOrigin, staging: string
 
 export const importFrom = (
   store: PluginStore,
-  origin: PluginOrigin,
+  asked: PluginOrigin,
   { enabled = true, expectVersion, confirmed }: InstallOptions = {},
 ): Promise<InstalledPlugin> =>
   withStaging('evu-plugin-', async (staging) => {
+    const origin = { ...asked, value: asked.value.replace(/^~(?=\/|$)/, homedir) }; // as a shell reads it
     const folder = await FETCH[origin.kind](origin, staging);
     const manifest = await readManifest(folder);
     if (expectVersion !== undefined && expectVersion !== manifest.version) {
