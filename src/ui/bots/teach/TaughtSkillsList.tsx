@@ -1,5 +1,5 @@
 import { BOT_TEACH_SKILL_NAME_MAX, type TaughtSkillSummary } from '@halvek/shared/domain/teach/skill';
-import { GraduationCap, Trash2 } from 'lucide-react';
+import { Check, GraduationCap, Trash2 } from 'lucide-react';
 import { type SubmitEvent, useId, useState } from 'react';
 import { Button, ConfirmDialog, Dialog, Field, fmtDate, IconButton, useAction } from '../../kit/index.ts';
 import { useApp } from '../../store/app.ts';
@@ -10,15 +10,19 @@ import { Part } from './fields.tsx';
 import { explained, useTaughtSkills } from './teachCalls.ts';
 
 interface TaughtSkillsListProps {
+  /** It has just come of a recording. */
+  savedId: string | null;
   onOpen: (skillId: string) => void;
   onTeach: () => void;
 }
 
-export function TaughtSkillsList({ onOpen, onTeach }: TaughtSkillsListProps) {
+export function TaughtSkillsList({ savedId, onOpen, onTeach }: TaughtSkillsListProps) {
   const t = useText();
   const { data: skills, error, reload } = useTaughtSkills();
+  const saved = skills?.find(({ id }) => id === savedId);
   return (
     <Part title={t('bots.teach.list.title')} hint={t('bots.teach.list.subtitle')}>
+      {saved && <SavedNotice skill={saved} />}
       {!skills && <NotLoaded loading={t('common.loading')} failure={error && error.message} onRetry={reload} />}
       {skills?.length === 0 && (
         <div className="empty py-12">
@@ -33,6 +37,24 @@ export function TaughtSkillsList({ onOpen, onTeach }: TaughtSkillsListProps) {
         <SkillRow key={skill.id} skill={skill} onOpen={() => onOpen(skill.id)} onChanged={reload} />
       ))}
     </Part>
+  );
+}
+
+/** With what is left to do before a bot can run it. */
+function SavedNotice({ skill: { name, botIds, accountId } }: { skill: TaughtSkillSummary }) {
+  const t = useText();
+  const bots = useApp((state) => state.bots).filter(({ id }) => botIds.includes(id));
+  const account = useApp((state) => state.webAccounts).find(({ id }) => id === accountId);
+  const names = new Intl.ListFormat(t.locale, { type: 'disjunction' }).format(bots.map((bot) => bot.name));
+  return (
+    <p className="banner rounded-md" role="status">
+      <Check className="icon accent" />
+      <span>
+        {t('bots.teach.saved.done', { name })}{' '}
+        {account?.actionsAllowed === false && `${t('bots.teach.saved.letAct', { account: account.label })} `}
+        {names ? t('bots.teach.saved.ask', { bots: names }) : t('bots.teach.saved.pickBots')}
+      </span>
+    </p>
   );
 }
 

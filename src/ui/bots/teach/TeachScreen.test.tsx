@@ -54,6 +54,21 @@ test('a recording is reviewed, and saved with what the person allowed and fixed'
   ]);
 });
 
+test('after a skill is saved, the words say what is left to do, also once some of it is done', async () => {
+  show();
+  await record('Answer');
+  await press('Save skill');
+  await screen.findByText(/saved\. Before .* turn on “Let bots act here” .* No bot may use it yet/);
+  await press('Answer a thread');
+  await screen.findByLabelText('Name');
+  tick('Atlas');
+  tick('Iris');
+  await press('Save changes');
+  await screen.findByText('Saved');
+  await press('Back to taught skills');
+  expect(await screen.findByText(/ask Atlas or Iris for the task/)).toBeTruthy();
+});
+
 test('a removed parameter asks for the text that takes its place, unless no step is left that needs it', async () => {
   const { inputs } = show();
   await record('Answer');

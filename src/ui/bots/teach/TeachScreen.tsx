@@ -1,9 +1,7 @@
 import type { TeachRecording } from '@halvek/shared/domain/teach/recording';
-import type { TaughtSkill } from '@halvek/shared/domain/teach/skill';
-import { Check, GraduationCap, TriangleAlert } from 'lucide-react';
+import { GraduationCap, TriangleAlert } from 'lucide-react';
 import { useState } from 'react';
 import { Button, LoadingLines, Problem } from '../../kit/index.ts';
-import { useApp } from '../../store/app.ts';
 import { ViewHead } from '../schedules/pieces.tsx';
 import { useText } from '../texts.ts';
 import { TaughtSkillPanel } from './TaughtSkillPanel.tsx';
@@ -19,14 +17,14 @@ export function TeachScreen({ onClose }: { onClose: () => void }) {
   const { data, error, loading, change, reload } = useTeachRecording();
   const [starting, setStarting] = useState<StartForm | null>(null);
   const [openSkill, setOpenSkill] = useState<string | null>(null);
-  const [saved, setSaved] = useState<TaughtSkill | null>(null);
+  const [savedId, setSavedId] = useState<string | null>(null);
   const recording = data?.recording;
   const show = (next: TeachRecording | null) => {
     change({ isAvailable: true, recording: next });
     if (next) reload(); // its next state may have been pushed before this answer came
   };
   const start = (form: StartForm) => {
-    setSaved(null);
+    setSavedId(null);
     setStarting(form);
   };
   const leave = async ({ id, description, accountId, startUrl }: TeachRecording, how: Leaving) => {
@@ -48,9 +46,9 @@ export function TeachScreen({ onClose }: { onClose: () => void }) {
           recording={recording}
           draft={recording.draft}
           onLeave={(how) => leave(recording, how)}
-          onSaved={(skill) => {
+          onSaved={({ id }) => {
             show(null);
-            setSaved(skill);
+            setSavedId(id);
           }}
         />
       );
@@ -71,9 +69,12 @@ export function TeachScreen({ onClose }: { onClose: () => void }) {
         <div className="page">
           <div className="page-column form grid-cols-[minmax(0,1fr)]">
             <p className="dim">{t('bots.teach.subtitle')}</p>
-            {saved && <SavedNotice skill={saved} />}
             <Problem>{error?.message}</Problem>
-            {loading ? <LoadingLines /> : <TaughtSkillsList onOpen={setOpenSkill} onTeach={() => start(EMPTY)} />}
+            {loading ? (
+              <LoadingLines />
+            ) : (
+              <TaughtSkillsList savedId={savedId} onOpen={setOpenSkill} onTeach={() => start(EMPTY)} />
+            )}
           </div>
         </div>
       </>
@@ -93,23 +94,6 @@ export function TeachScreen({ onClose }: { onClose: () => void }) {
         />
       )}
     </>
-  );
-}
-
-/** With what is left to do before a bot can run it. */
-function SavedNotice({ skill: { name, botIds, accountId } }: { skill: TaughtSkill }) {
-  const t = useText();
-  const bot = useApp((state) => state.bots).find(({ id }) => botIds.includes(id))?.name;
-  const account = useApp((state) => state.webAccounts).find(({ id }) => id === accountId);
-  return (
-    <p className="banner rounded-md" role="status">
-      <Check className="icon accent" />
-      <span>
-        {t('bots.teach.saved.done', { name })}{' '}
-        {account?.actionsAllowed === false && `${t('bots.teach.saved.letAct', { account: account.label })} `}
-        {bot ? t('bots.teach.saved.ask', { bot }) : t('bots.teach.saved.pickBots')}
-      </span>
-    </p>
   );
 }
 

@@ -8,9 +8,9 @@ export const teach = {
   cancel: 'Cancel',
   saved: {
     done: 'Skill “{{name}}” saved.',
-    letAct: 'Turn on “Let bots act here” for the account {{account}} in Web accounts.',
-    pickBots: 'Pick the bots that may use it under “Edit”.',
-    ask: 'Then just ask {{bot}} for the task in a conversation.',
+    letAct: 'Before a bot can run it, turn on “Let bots act here” for the account {{account}} in Web accounts.',
+    pickBots: 'No bot may use it yet: pick them under “Edit”.',
+    ask: 'To have it run, ask {{bots}} for the task in a conversation.',
   },
   error: {
     generic: 'Something went wrong.',

@@ -11,9 +11,10 @@ export const teach: Translation<typeof en> = {
   cancel: 'Cancelar',
   saved: {
     done: 'Skill “{{name}}” salva.',
-    letAct: 'Ligue “Deixar os bots agirem aqui” na conta {{account}}, em Contas web.',
-    pickBots: 'Escolha em “Editar” os bots que podem usá-la.',
-    ask: 'Depois é só pedir a tarefa a {{bot}} em uma conversa.',
+    letAct:
+      'Antes que um bot possa executá-la, ligue “Deixar os bots agirem aqui” na conta {{account}}, em Contas web.',
+    pickBots: 'Nenhum bot pode usá-la ainda: escolha em “Editar” quais podem.',
+    ask: 'Para que ela rode, peça a tarefa a {{bots}} em uma conversa.',
   },
   error: {
     generic: 'Algo deu errado.',
