@@ -396,6 +396,8 @@ describe.skipIf(lacks('certificates'))('recording in a real browser', () => {
       await page.send('Input.dispatchKeyEvent', { type: 'keyDown', key, text: key });
       await page.send('Input.dispatchKeyEvent', { type: 'keyUp', key });
     }
+    const save = { key: 's', windowsVirtualKeyCode: 83, modifiers: 2 }; // which only the browser would do here
+    for (const type of ['rawKeyDown', 'keyUp'] as const) await page.send('Input.dispatchKeyEvent', { type, ...save });
     await drag(410, 12); // a click of a hand that still moves
     expect(await steps()).toEqual(['select Price', 'select', 'click Send sends']);
   });

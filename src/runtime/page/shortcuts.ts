@@ -63,7 +63,8 @@ export const keepShortcuts: PageCalls['keepShortcuts'] = () => {
       removeEventListener(type, refuse);
       addEventListener(type, refuse);
     };
-    addEventListener(type, moveBehind, { capture: true });
+    // Later than all that listens at the window, where other scripts of ours can set one before this.
+    document.addEventListener(type, moveBehind, { capture: true });
   };
   refuseLast('keydown', (event) => {
     lead(event, wayOf(event));

@@ -20,7 +20,11 @@ export const byHand = (isTextEntry: (element: Element) => boolean) => {
   let drag: { element: Element; x: number; y: number; isLong: boolean; isOver: boolean } | null = null;
   let values: Map<Element, string> | null = null;
   let place: (Element | null)[] = [];
-  let shortcut: { element: Element; event: KeyboardEvent; focus: Element | null } | null = null;
+  let shortcut: { element: Element; event: KeyboardEvent; focus: Element | null; isTaken?: boolean } | null = null;
+  /** By the page: the app refuses the browser's own ones, right after this. A page that ends the event here has taken it. */
+  const noteTaken = ({ defaultPrevented }: Event) => {
+    if (shortcut) shortcut.isTaken = defaultPrevented;
+  };
 
   return {
     press(element: Element, { clientX: x, clientY: y }: MouseEvent): void {
@@ -50,17 +54,19 @@ export const byHand = (isTextEntry: (element: Element) => boolean) => {
     key(element: Element, event: KeyboardEvent): void {
       const { key, ctrlKey, metaKey } = event;
       const isSending = key === 'Enter' && (ctrlKey || metaKey);
-      if (isSending || (key.length === 1 && key !== ' ' && !isTextEntry(element)))
-        shortcut = { element, event, focus: document.activeElement };
+      if (!isSending && (key.length !== 1 || key === ' ' || isTextEntry(element))) return;
+      shortcut = { element, event, focus: document.activeElement };
+      removeEventListener('keydown', noteTaken); // behind the page's own
+      addEventListener('keydown', noteTaken);
     },
     /** What the person has dragged or pressed a shortcut on, once the page has had its turn. */
     settle(): Element | null {
       if (shortcut) {
-        const { element, event, focus } = shortcut;
+        const { element, event, focus, isTaken = event.defaultPrevented } = shortcut;
         shortcut = null;
         const now = document.activeElement;
         const isOnlyFocus = now !== focus && now !== null && isTextEntry(now); // "/" leads to many a search
-        if (event.key === 'Enter' || (event.defaultPrevented && !isOnlyFocus)) return element;
+        if (event.key === 'Enter' || (isTaken && !isOnlyFocus)) return element;
       }
       if (!drag?.isOver) return null;
       const { element, isLong } = drag;
