@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { cutText, definedOnly, own, roundHalfUp } from './values.ts';
+import { cutText, definedOnly, hasWords, own, roundHalfUp } from './values.ts';
 
 test('a table holds only its own entries', () => {
   expect(own({ a: 1 }, 'a')).toBe(1);
@@ -27,4 +27,13 @@ test.each([
   ['abc', 5, 'abc'],
 ])('cuts %s at %d units, never inside an emoji', (value, max, cut) => {
   expect(cutText(value, max)).toBe(cut);
+});
+
+test.each([
+  ['joao', true],
+  [' SILVA joão ', true],
+  ['', true],
+  ['João Lima', false],
+])('a search for "%s" among João Silva’s words: %s', (typed, isFound) => {
+  expect(hasWords(['João da Silva', 'joao@example.com'], typed)).toBe(isFound);
 });

@@ -36,6 +36,16 @@ const INVISIBLE = /[\p{Cc}\p{Cf}\p{Default_Ignorable_Code_Point}\p{Variation_Sel
 export const sanitizeOneLine = (text: string, max: number): string =>
   cutText(text.replace(/\s+/g, ' ').replace(INVISIBLE, '').replace(/ +/g, ' ').trim(), max).trim();
 
+const plain = (text: string): string => text.normalize('NFD').replace(/\p{M}/gu, '').toLowerCase();
+
+/** For a list that is searched while the person types: each of their words is in there, whatever its accents and capitals. */
+export const hasWords = (texts: readonly string[], typed: string): boolean => {
+  const text = plain(texts.join('\n'));
+  return plain(typed)
+    .split(/\s+/)
+    .every((word) => text.includes(word));
+};
+
 /** An address as people type it: without a scheme, it gets this one. null for what is no address. */
 export const parseTypedUrl = (typed: string, scheme: 'http' | 'https'): URL | null => {
   const text = typed.trim();

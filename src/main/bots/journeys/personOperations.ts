@@ -12,7 +12,7 @@ import {
   type BotJourneyView,
 } from '@halvek/shared/domain/bot/journey';
 import { type JourneyChange, writeChanges } from '@halvek/shared/domain/bot/journeyChange';
-import { sanitizeOneLine } from '@halvek/shared/values';
+import { hasWords, sanitizeOneLine } from '@halvek/shared/values';
 import { BotError } from '../../state/core/errors.ts';
 import { notFound } from '../schedules/find.ts';
 import { say } from '../schedules/texts.ts';
@@ -106,7 +106,6 @@ export const personOperations = (rows: JourneyRows) => {
     }: BotJourneyEntitiesQuery) {
       const { playbook } = rows.get(scheduleId);
       const now = Date.now();
-      const wanted = query.trim().toLowerCase();
       const matches = rows
         .entities(scheduleId)
         .filter(
@@ -114,7 +113,7 @@ export const personOperations = (rows: JourneyRows) => {
             (stageId ?? entity.stageId) === entity.stageId &&
             (status ?? entity.status) === entity.status &&
             (!dueOnly || isDue(entity, playbook, now)) &&
-            [entity.key, entity.label, entity.notes].some((text) => text.toLowerCase().includes(wanted)),
+            hasWords([entity.key, entity.label, entity.notes], query),
         );
       const page = newestFirst(matches).slice(offset, offset + limit);
       return { entities: page.map((entity) => summarizeEntity(entity, playbook, now)), total: matches.length };
