@@ -177,7 +177,7 @@ export const knowledgeReplies = (): Replies => {
       return (facts()[at] = ContextFact.parse({
         ...facts()[at],
         ...patch,
-        ...(invalidate && { invalidAt: Date.now() }),
+        ...(invalidate !== undefined && { invalidAt: invalidate ? Date.now() : null }),
       }));
     },
     'contextEngine:episodes': () => [...CARDS, 'Passkey sign-in'].map(sampleEpisode),

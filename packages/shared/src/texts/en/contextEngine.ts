@@ -79,6 +79,7 @@ export const contextEngine = {
     pin: 'Pin',
     unpin: 'Unpin',
     invalidate: 'Invalidate',
+    restore: 'Restore',
     confidenceUp: 'Increase confidence',
     confidenceDown: 'Decrease confidence',
   },

@@ -82,6 +82,7 @@ export const contextEngine: Translation<typeof en> = {
     pin: 'Fixar',
     unpin: 'Desafixar',
     invalidate: 'Invalidar',
+    restore: 'Restaurar',
     confidenceUp: 'Aumentar a confiança',
     confidenceDown: 'Diminuir a confiança',
   },
