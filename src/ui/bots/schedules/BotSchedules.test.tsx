@@ -82,6 +82,12 @@ test('a schedule that was switched off meanwhile stays off when what waited in i
   );
 });
 
+test('a schedule tells at which time of day it runs next', () => {
+  show();
+  act(() => setSchedules([aSchedule('leads', { nextRunAt: new Date().setHours(32, 30) })]));
+  expect(screen.getByText(/8:30\sAM$/)).toBeTruthy();
+});
+
 test('a run whose helper needs a sign-in says so, and shows the card', async () => {
   show();
   act(() => {

@@ -2,7 +2,7 @@ import { isUnapproved } from '@halvek/shared/domain/bot/delegation';
 import type { BotSchedule } from '@halvek/shared/domain/bot/schedule';
 import { Brain, MessageSquare, Pencil, Play, Radio, Route, Trash2 } from 'lucide-react';
 import { useState } from 'react';
-import { Badge, Button, Markdown, Problem, Switch, useAction, useQuery } from '../../kit/index.ts';
+import { Badge, Button, fmtDate, Markdown, Problem, Switch, useAction, useQuery } from '../../kit/index.ts';
 import { useApp } from '../../store/app.ts';
 import { splitHarnessUpdate } from '../chat/harnessBlock.ts';
 import { AllowForGood } from '../delegation/AllowForGood.tsx';
@@ -80,13 +80,17 @@ export function ScheduleRow({ schedule, now, onOpen }: ScheduleRowProps) {
           label={t('bots.schedules.next.label')}
           className="num"
           value={
-            enabled && nextRunAt !== null ? relativeLabel(t, nextRunAt, now, 'next') : t('bots.schedules.next.none')
+            enabled && nextRunAt !== null ? (
+              <Moment at={nextRunAt} now={now} kind="next" />
+            ) : (
+              t('bots.schedules.next.none')
+            )
           }
         />
         <Meta
           label={t('bots.schedules.last.label')}
           className="num"
-          value={lastRunAt === null ? t('bots.schedules.last.never') : relativeLabel(t, lastRunAt, now, 'last')}
+          value={lastRunAt === null ? t('bots.schedules.last.never') : <Moment at={lastRunAt} now={now} kind="last" />}
         />
         <Meta
           label={t('bots.schedules.status.label')}
@@ -161,6 +165,17 @@ export function ScheduleRow({ schedule, now, onOpen }: ScheduleRowProps) {
         </span>
       </div>
     </li>
+  );
+}
+
+/** "in 1 day" leaves open whether that is in the morning. */
+function Moment({ at, now, kind }: { at: number; now: number; kind: 'next' | 'last' }) {
+  const t = useText();
+  return (
+    <>
+      {relativeLabel(t, at, now, kind)}
+      <span className="faint block">{fmtDate(at, t.locale, 'short')}</span>
+    </>
   );
 }
 
