@@ -1,6 +1,6 @@
 import { accentFor } from '@halvek/adapters/specs';
 import type { Pane } from '@halvek/shared/domain/pane';
-import { memo, type MouseEvent, useCallback } from 'react';
+import { type KeyboardEvent, memo, type MouseEvent, useCallback } from 'react';
 import { useApp } from '../../store/app.ts';
 import { closePane } from '../../store/panes.ts';
 import { PaneBrowser } from '../browser/PaneBrowser.tsx';
@@ -12,6 +12,16 @@ import { PaneHeader } from './PaneHeader.tsx';
 
 const isBar = (target: EventTarget) =>
   target instanceof Element && target.closest('.pane-head, .pane-foot button') !== null;
+
+/** A maestro's words are no terminal: what is typed or pasted there is meant for the line below, as in any chat. */
+const writeBelow = (event: KeyboardEvent) => {
+  const { key, ctrlKey, altKey, metaKey, target, currentTarget } = event;
+  const writes =
+    ctrlKey || metaKey ? key.toLowerCase() === 'v' : key.length === 1 || key === 'Dead' || key === 'Process';
+  if (!writes || altKey || !(target as Element).closest('.term')) return;
+  event.stopPropagation(); // the terminal would keep it
+  currentTarget.querySelector<HTMLElement>('.quick textarea')?.focus();
+};
 
 /** One pane: who works in it, what it shows, and a line to write to it. */
 export const PaneFrame = memo(function PaneFrame({ pane }: { pane: Pane }) {
@@ -33,6 +43,7 @@ export const PaneFrame = memo(function PaneFrame({ pane }: { pane: Pane }) {
       data-status={status}
       aria-label={pane.label}
       onMouseDownCapture={press} // programs with a mouse of their own keep the press
+      onKeyDownCapture={engine === 'maestro' || engine === 'halvek' ? writeBelow : undefined}
     >
       <PaneHeader
         pane={pane}
