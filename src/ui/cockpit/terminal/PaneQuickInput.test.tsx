@@ -56,6 +56,20 @@ test('a password takes the place of the draft, and never becomes one', async () 
   expect(field().value).toBe('');
 });
 
+test("who writes to a maestro goes on in the line of the pane that takes its pane's place", () => {
+  const follow = () => {
+    cleanup();
+    show({ id: 'next', engine: 'maestro' });
+    return document.activeElement === field();
+  };
+  show({ engine: 'maestro' });
+  expect(follow()).toBe(false);
+  field().focus();
+  expect(follow()).toBe(true);
+  field().blur();
+  expect(follow()).toBe(false);
+});
+
 test('what is being typed is not finished in the field that takes the place of its own', async () => {
   show();
   const ask = (kind: 'password' | null) => act(() => useApp.setState({ promptKinds: { p: kind } }));
