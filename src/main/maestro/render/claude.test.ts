@@ -87,8 +87,9 @@ test('a response is booked once, however many events tell of it', () => {
 test('the result adds the output that its turn has not booked, and the start names the model', () => {
   const init = line({ type: 'system', subtype: 'init', model: 'claude-opus-5-5[1m]' });
   const result = line({ type: 'result', usage: { input_tokens: 20, output_tokens: 100 } });
-  const [, , rest, whole] = render(init, assistant('r1') + assistant('r2'), result, assistant('r3') + result);
+  const [started, , rest, whole] = render(init, assistant('r1') + assistant('r2'), result, assistant('r3') + result);
   const common = { cacheRead: 0, cacheWrite: 0, model: 'claude-opus-5-5' };
+  expect(started!.usage).toEqual({ ...common, input: 0, output: 0, isRest: true });
   expect(rest!.usage).toEqual({ ...common, input: 0, output: 96, isRest: true });
   expect(whole!.usage).toEqual({ ...common, input: 10, output: 100 });
 });

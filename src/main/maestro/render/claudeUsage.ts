@@ -18,9 +18,11 @@ export class ClaudeUsage {
   #booked = 0;
 
   read(event: JsonObject): MaestroUsage | null {
+    const before = this.#model;
     const usage = this.#added(event);
     const model = this.#model;
     if (!model) return usage;
+    if (model !== before) return { ...NOTHING_MORE, model }; // named from the start, which uses nothing
     if (usage) this.#booked += exactUsd(model, { ...usage, inputTokens: usage.input, outputTokens: usage.output });
     const cost = event['type'] === 'result' ? numberOf(event['total_cost_usd']) : undefined;
     if (cost === undefined) return usage && { ...usage, model };
