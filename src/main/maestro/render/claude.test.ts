@@ -79,6 +79,17 @@ test('calls that were made together have one tick, and a refusal names its call'
   ]);
 });
 
+test.each([
+  ['{"issues":[{"id":7}]}', false, '✓'],
+  ['[\n  {\n    "id": 7', false, '✓'], // cut by the CLI
+  ['[draft] two pages', false, '✓ [draft] two pages'],
+  ['{"error":"no such issue"}', true, '✗ {"error":"no such issue"}'],
+  ['{"ok":false,"message":"No title"}\n\nThe input schema is: {"type":"object"}', true, '✗ No title'],
+])('the answer %s is shown as data only where it is all that tells why', (content, failed, shown) => {
+  const result = { type: 'tool_result', content, is_error: failed };
+  expect(plain(render(line({ type: 'user', message: { content: [result] } }))[0]!.text).trim()).toBe(shown);
+});
+
 test('a response is booked once, however many events tell of it', () => {
   const usages = render(assistant('r1'), assistant('r1') + assistant('r2'), assistant(undefined), assistant(undefined));
   expect(usages.map(({ usage }) => usage?.input ?? 0)).toEqual([10, 10, 10, 10]);

@@ -6,7 +6,7 @@ import { Calls } from './calls.ts';
 import { ClaudeUsage } from './claudeUsage.ts';
 import { createLineRenderer, EMPTY, showing } from './lineRenderer.ts';
 import { NEWLINE, paint } from './palette.ts';
-import { firstLine, mcpResultText, proseText, saysNotOk } from './text.ts';
+import { mcpResultText, proseText, resultText, saysNotOk } from './text.ts';
 
 export const createClaudeRenderer = ({ label = 'maestro', pricedByInit = true } = {}): MaestroRenderer => {
   const tokens = new ClaudeUsage();
@@ -84,7 +84,8 @@ const isToolResult = ({ type }: JsonObject) => type === 'tool_result';
 
 const toolResult = ({ tool_use_id: id, content, is_error: isError }: JsonObject, calls: Calls) => {
   const body = textOf(content) ?? mcpResultText({ content });
-  return calls.end(id, isError === true || saysNotOk(body), firstLine(body));
+  const failed = isError === true || saysNotOk(body);
+  return calls.end(id, failed, resultText(failed, body));
 };
 
 const turnEnd = ({ num_turns: turns, total_cost_usd: cost }: JsonObject) => {

@@ -16,7 +16,7 @@ import { createLineRenderer, EMPTY, showing } from './lineRenderer.ts';
 import { USAGE } from './notice.ts';
 import { NEWLINE, paint } from './palette.ts';
 import { UsageSource } from './usageSource.ts';
-import { callLine, firstLine, linesOf, mcpResultText, proseText, resultLine, saysNotOk } from './text.ts';
+import { callLine, firstLine, linesOf, mcpResultText, proseText, resultLine, resultText, saysNotOk } from './text.ts';
 
 const line = (text: string) => `${text}${NEWLINE}`;
 
@@ -77,14 +77,16 @@ const renderItem = (item: JsonObject, isFirst: boolean, isCompleted: boolean): R
         callLine(shownOf(item['tool'], 'tool'), item['arguments'], item['server'] === 'evu'),
         () => {
           const body = mcpResultText(item['result'] ?? item['error']);
-          return resultLine(failed || Boolean(item['error']) || saysNotOk(body), firstLine(body));
+          const isRefused = failed || Boolean(item['error']) || saysNotOk(body);
+          return resultLine(isRefused, resultText(isRefused, body));
         },
       );
     case 'command_execution':
       return callThenResult(line(paint('dim', `→ $ ${firstLine(shownOf(item['command'], ''))}`)), () => {
-        const output = firstLine(shownOf(item['aggregated_output'], ''));
         const exitCode = numberOf(item['exit_code']);
-        return resultLine(failed || Boolean(exitCode), `exit ${exitCode ?? '?'}${output && ` · ${output}`}`);
+        const hasFailed = failed || Boolean(exitCode);
+        const output = resultText(hasFailed, shownOf(item['aggregated_output'], ''));
+        return resultLine(hasFailed, `exit ${exitCode ?? '?'}${output && ` · ${output}`}`);
       });
     case 'error':
       return showing(line(paint('red', `✗ ${shownOf(item['message'], 'error')}`)));

@@ -4,7 +4,7 @@ import type { MaestroRenderer, RenderedOutput } from '../contract.ts';
 import { isObject, type JsonObject, listOf, numberOf, objectOf, shownOf, textOf } from '../../common/jsonFields.ts';
 import { say } from '../texts.ts';
 import { createLineRenderer, EMPTY, showing } from './lineRenderer.ts';
-import { callLine, firstLine, resultLine, saysNotOk } from './text.ts';
+import { callLine, firstLine, resultLine, resultText, saysNotOk } from './text.ts';
 import { Prose, sessionStart, turnEnd } from './turns.ts';
 
 /** How the CLI marks the tools of our own server. */
@@ -39,7 +39,7 @@ export const createCursorRenderer = (): MaestroRenderer => {
     }
     if (event['subtype'] !== 'completed') return EMPTY;
     const failed = resultFailed(result);
-    return showing(resultLine(failed, firstLine(resultBody(result)) || (failed ? say('error') : '')));
+    return showing(resultLine(failed, resultText(failed, resultBody(result)) || (failed ? say('error') : '')));
   };
 
   const turnEnded = (event: JsonObject): RenderedOutput => {

@@ -6,7 +6,7 @@ import { Calls } from './calls.ts';
 import { createLineRenderer, EMPTY, showing } from './lineRenderer.ts';
 import { USAGE } from './notice.ts';
 import { NEWLINE, paint } from './palette.ts';
-import { firstLine, saysNotOk } from './text.ts';
+import { resultText, saysNotOk } from './text.ts';
 import { UsageSource } from './usageSource.ts';
 import { Prose, sessionStart, turnEnd } from './turns.ts';
 
@@ -47,7 +47,8 @@ export const createGeminiRenderer = (): MaestroRenderer => {
         return toolCall(event);
       case 'tool_result': {
         const body = textOf(event['output']) ?? shownOf(objectOf(event['error'])['message'], '');
-        return showing(calls.end(event['tool_id'], event['status'] === 'error' || saysNotOk(body), firstLine(body)));
+        const failed = event['status'] === 'error' || saysNotOk(body);
+        return showing(calls.end(event['tool_id'], failed, resultText(failed, body)));
       }
       case 'error': {
         const colour = event['severity'] === 'warning' ? 'amber' : 'red';

@@ -6,7 +6,7 @@ import { type JsonObject, numberOf, shownOf, textOf } from '../../common/jsonFie
 import { say } from '../texts.ts';
 import { accumulate, createLineRenderer, EMPTY, showing } from './lineRenderer.ts';
 import { NEWLINE, paint } from './palette.ts';
-import { callLine, firstLine, resultLine, saysNotOk } from './text.ts';
+import { callLine, resultLine, resultText, saysNotOk } from './text.ts';
 import { Prose, turnEnd } from './turns.ts';
 
 /** How the CLI marks the tools of our own server. */
@@ -31,7 +31,8 @@ export const createGrokRenderer = (): MaestroRenderer => {
   const toolResult = ({ status, rawOutput }: JsonObject): RenderedOutput => {
     if (status !== 'completed' && status !== 'failed') return EMPTY;
     const body = textOf(rawOutput) ?? (rawOutput ? JSON.stringify(rawOutput) : '');
-    return showing(resultLine(status === 'failed' || saysNotOk(body), firstLine(body)));
+    const failed = status === 'failed' || saysNotOk(body);
+    return showing(resultLine(failed, resultText(failed, body)));
   };
 
   const request = (event: JsonObject): RenderedOutput => {

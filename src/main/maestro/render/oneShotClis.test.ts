@@ -32,10 +32,7 @@ const cursorSteps: Step[] = [
   [piece('lo'), ''],
   [piece('Hello', { timestamp_ms: 2, model_call_id: 'm' }), 'Hello\r\n\r\n', 'Hello'],
   [cursorCall('started', 'a', { mcpToolCall: paneList }), '→ ver os painéis · x'],
-  [
-    cursorCall('completed', 'a', { mcpToolCall: { ...paneList, result: { success: { content: [] } } } }),
-    ' ✓ {"content":[]}\r\n',
-  ],
+  [cursorCall('completed', 'a', { mcpToolCall: { ...paneList, result: { success: { content: [] } } } }), ' ✓\r\n'],
   [cursorCall('completed', 'b', { readToolCall: { result: { rejected: '' } } }), '  ✗ erro\r\n'],
   [cursorCall('started', 'c', { function: { name: 'read', arguments: '{"key":"k"}' } }), '→ read(k)'],
   [piece('At once', {}), '\r\nAt once\r\n\r\n', 'At once'],

@@ -63,7 +63,8 @@ export const stepText = (tool: string, input: unknown): string => {
 
 /** Nothing of a plain success; the reason of a refusal. null: no answer of our tools. */
 export const outcomeText = (body: string): string | null => {
-  const { ok, message, code, warning } = parseObject(body) ?? {};
+  const [answer] = body.split('\n\n', 1); // Claude Code adds advice for the agent
+  const { ok, message, code, warning } = parseObject(answer!) ?? {};
   if (ok === true) return textOf(warning) ?? '';
   return ok === false ? (textOf(message) ?? textOf(code) ?? '') : null;
 };

@@ -15,6 +15,10 @@ export const firstLine = (text: string): string => {
   return shorten(/^\s*[[{]\s*$/.test(line) ? text.trim().replace(/\s*\n\s*/g, ' ') : line, 110);
 };
 
+/** What a call's result shows. The data of a success is for the agent. */
+export const resultText = (failed: boolean, body: string): string =>
+  !failed && /^\s*(?:\{\s*["}]|\[\s*[[{"\]])/.test(body) && outcomeText(body) === null ? '' : firstLine(body);
+
 /** What an MCP tool has answered, as text. */
 export const mcpResultText = (result: unknown): string => {
   if (typeof result === 'string') return result;
