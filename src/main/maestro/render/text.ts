@@ -28,9 +28,18 @@ export const mcpResultText = (result: unknown): string => {
 
 export const proseText = (text: string): string => `${paint('white', linesOf(text))}${NEWLINE}${NEWLINE}`;
 
+/** What the CLIs' own tools look at. */
+const OBJECTS = ['file_path', 'absolute_path', 'path', 'pattern', 'query', 'url'];
+
+const describe = (input: unknown): string => {
+  const object = OBJECTS.map((name) => objectOf(input)[name]).find((value) => typeof value === 'string');
+  if (object === undefined) return describeInput(input);
+  return object.length > 60 ? `…${object.slice(-60)}` : object; // the end of a long path names the file
+};
+
 /** `isOurs`: a tool of our own server. */
 export const callText = (tool: string, input: unknown, isOurs: boolean): string =>
-  isOurs ? stepText(tool, input) : `${tool}(${describeInput(input)})`;
+  isOurs ? stepText(tool, input) : `${tool}(${describe(input)})`;
 export const callLine = (tool: string, input: unknown, isOurs: boolean): string =>
   `${paint(isOurs ? 'cyan' : 'dim', `→ ${callText(tool, input, isOurs)}`)}${NEWLINE}`;
 
