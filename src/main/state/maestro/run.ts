@@ -23,6 +23,7 @@ import {
 } from '../../maestro/contract.ts';
 import { keepQuestionLast } from '../../maestro/render/openQuestion.ts';
 import { nameIds } from '../../maestro/render/steps.ts';
+import { linesOf, proseText } from '../../maestro/render/text.ts';
 import { userEcho } from '../../panes/echo.ts';
 import type { WholeContext } from '../core/context.ts';
 import { say } from '../texts.ts';
@@ -153,6 +154,15 @@ export const createMaestroRuns = (ctx: WholeContext): MaestroRuns => {
     });
   };
 
+  /** In a new pane, so that nobody answers words that they no longer see. What the maestro has yet to hear follows it. */
+  const showTalk = ({ id, unheard }: Mission) => {
+    const talk = state.missionLists
+      .getMissionTalk(id)
+      .filter(({ from, text }) => from === 'maestro' || !unheard.some((message) => message.trim() === text))
+      .map(({ from, text }) => (from === 'maestro' ? proseText(text) : userEcho(linesOf(text))));
+    if (talk.length > 0) state.maestroPanes?.push(id, talk.join(''));
+  };
+
   const isEchoPane = (missionId: string) => (pane: Pane) =>
     pane.missionId === missionId && pane.engine === 'maestro' && pane.closedAt === null;
 
@@ -227,6 +237,7 @@ export const createMaestroRuns = (ctx: WholeContext): MaestroRuns => {
     if (!isWanted()) return;
     const effort = squad && resolveAgentEffort(squad.maestroAgentId, squad.agentEfforts);
     const pane = await openEchoPane(mission, model, effort ?? MAESTRO_DEFAULT_EFFORT);
+    showTalk(mission);
     const { figma, supabase, vercel } = integrationsOf(missionId);
     const memory = await projectMemoryText(workspace.id, workspace.path);
     const defaultAdapter = await state.maestros.userDefaultAdapter();

@@ -148,6 +148,18 @@ test('a paused mission goes on with a message, after a restart too, and hears wh
   expect(snapshot.missions[0]?.unheard).toEqual([]);
 });
 
+test('the new pane of a mission that goes on shows what was said before', async () => {
+  const { state, maestro, echo } = maestroState({ missions: [aMission()] });
+  await state.missions.startMission('m1');
+  await state.missions.sendUserMessage('m1', 'A shop,\nwith a cart');
+  maestro.run.options.onOutput(JSON.stringify({ text: '', say: ['Which colour?'] }));
+  state.missions.pauseMission('m1');
+  echo.text = ''; // it goes with its pane
+  await state.missions.sendUserMessage('m1', 'Blue');
+  expect(echo.text).toMatch(/A shop,\r\nwith a cart[^]*Which colour\?/);
+  expect(echo.text.match(/Blue/g)).toHaveLength(1);
+});
+
 test('the answer whether to close still counts when it makes a paused mission go on', async () => {
   const mission = aMission();
   const { state, maestro } = maestroState({ missions: [mission] });
