@@ -59,7 +59,7 @@ export interface TerminalTraits {
 export const MARKED_ROW = /^\s*[❯›▶](?: |$)|^ ?[>*!](?: |$)|^\s*│ +[●>*❯](?: |$)/;
 
 /** What the CLIs write above a question: what it is about, or how many there are. */
-export const QUESTION_TITLE = /^(?:☐ .*|Ask · .*|Question \d+\/\d+.*|Answer Questions)\n/;
+export const QUESTION_TITLE = /^(?:←? *[☐☒] .*|Ask · .*|Question \d+\/\d+.*|Answer Questions)\n/;
 
 const PLAIN: TerminalTraits = { isPlain: true, hasKnownScreen: false, interruptKey: '\x03' };
 const AGENT: TerminalTraits = { isPlain: false, hasKnownScreen: false, interruptKey: '\x1b' };

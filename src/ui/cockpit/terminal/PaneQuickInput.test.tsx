@@ -188,6 +188,9 @@ test('the line says what the program asks, also when the next question follows a
   question = 'Question 2/2 (1 unanswered)\nAnd this one?';
   act(() => useApp.setState({ promptKinds: { p: 'choice' } }));
   await waitFor(() => expect(field().placeholder).toBe('And this one?'));
+  question = '←  ☒ Colour  ☐ Extras  ✔ Submit  →\nWhich extras?';
+  act(() => useApp.setState({ promptKinds: { p: null } }));
+  await waitFor(() => expect(field().placeholder).toBe('Which extras?'));
 });
 
 test('what is typed below a question answers it, and no question that has come meanwhile', async () => {
