@@ -1,9 +1,9 @@
 import { QUESTION_TITLE } from '@halvek/adapters/specs';
 import type { Pane } from '@halvek/shared/domain/pane';
 import { CornerDownLeft, Lock, Paperclip, Square } from 'lucide-react';
-import { type KeyboardEvent, type MouseEvent, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { type KeyboardEvent, type MouseEvent, useEffect, useState } from 'react';
 import { usePublishedDictation } from '../../assistant/usePublishedDictation.ts';
-import { IconButton, Problem, RequestButton, useQuery, useSendOnce } from '../../kit/index.ts';
+import { IconButton, Problem, RequestButton, useQuery, useSendOnce, useSharedKeyboard } from '../../kit/index.ts';
 import { useApp } from '../../store/app.ts';
 import { useDraft, useDrafts, usePaneDrafts } from '../../store/drafts.ts';
 import { useText } from '../../texts.ts';
@@ -44,9 +44,6 @@ const onEnter = (act: () => void) => (event: KeyboardEvent) => {
 /** By path: what is on its way is sent once, also when its field has gone and come back meanwhile. */
 const filesUnderway = new Set<string>();
 
-/** The mission to whose maestro the person writes. A message that makes it go on gives it a new pane, with a new line. */
-let writesTo: string | null = null;
-
 /** The line below a pane: a message for its agent, an address for its page or, when its program asks, a password. */
 export function PaneQuickInput({ pane, accent }: PaneQuickInputProps) {
   const t = useText();
@@ -62,11 +59,7 @@ export function PaneQuickInput({ pane, accent }: PaneQuickInputProps) {
   /** What was asked when the text was begun. It answers no question that has come meanwhile, and is no message. */
   const [answered, setAnswered] = useDraft(`${pane.id} answers`, usePaneDrafts);
   const [hasFocus, setFocus] = useState(false);
-  const line = useRef<HTMLDivElement>(null);
-  useLayoutEffect(() => {
-    const isFree = document.activeElement === document.body;
-    if (isFree && writesTo !== null && writesTo === maestroOf) line.current!.querySelector('textarea')?.focus();
-  }, [maestroOf]);
+  const keyboard = useSharedKeyboard(maestroOf); // a message that makes its mission go on replaces this line
   /** Something is being typed: a draft that only stands there, or is on its way, does not count. */
   const [isTyping, setTyping] = useState(false);
   const [askedPassword, setAskedPassword] = useState(asksPassword);
@@ -135,11 +128,11 @@ export function PaneQuickInput({ pane, accent }: PaneQuickInputProps) {
   const field = {
     autoFocus: hasFocus, // the password field takes the place of the other one, and gives it back
     onFocus: () => {
-      writesTo = maestroOf;
+      keyboard.onFocus();
       setFocus(true);
     },
     onBlur: () => {
-      writesTo = null;
+      keyboard.onBlur();
       setFocus(false);
     },
   };
@@ -159,13 +152,14 @@ export function PaneQuickInput({ pane, accent }: PaneQuickInputProps) {
               : (refusal?.why ?? t('pane.sendFailed'))}
         </Problem>
       )}
-      <div ref={line} className={`quick ${look}`} onMouseDown={press}>
+      <div className={`quick ${look}`} onMouseDown={press}>
         {asksPassword ? <Lock className="icon warn" /> : <span className="prompt">❯</span>}
         {asksPassword ? (
           <PasswordInput paneId={pane.id} onTyping={setTyping} {...field} />
         ) : (
           <Line
             {...field}
+            ref={keyboard.ref}
             rows={1}
             aria-label={hint}
             placeholder={hint}

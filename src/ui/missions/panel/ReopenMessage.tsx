@@ -1,6 +1,6 @@
 import { type Mission, MISSION_ENDED } from '@halvek/shared/domain/mission';
 import { useState } from 'react';
-import { Button, FIELD_COMPACT, Problem, useAction, useSendOnce } from '../../kit/index.ts';
+import { Button, FIELD_COMPACT, Problem, useAction, useSendOnce, useSharedKeyboard } from '../../kit/index.ts';
 import { useDraft } from '../../store/drafts.ts';
 import { useText } from '../../texts.ts';
 import { AttachmentChips, useAttachments } from '../../voice/index.ts';
@@ -16,6 +16,7 @@ export function ReopenMessage({ mission }: { mission: Mission }) {
   const { id: missionId } = mission;
   const placeholder = t(placeholderFor(mission));
   const [text, setText] = useDraft(missionId); // also in the maestro's pane, which takes over when the mission goes on
+  const keyboard = useSharedKeyboard(missionId);
   const { files, remove } = useAttachments(missionId, missionId); // those from there belong to the text
   const [blocked, setBlocked] = useState(false);
   const sendPart = async (part: string) => {
@@ -33,6 +34,7 @@ export function ReopenMessage({ mission }: { mission: Mission }) {
       <AttachmentChips files={files} onRemove={remove} compact />
       <div className="row items-end">
         <textarea
+          {...keyboard}
           rows={1}
           className={`${FIELD_COMPACT} field-sizing-content max-h-32 grow resize-none px-2 text-12`}
           placeholder={placeholder}
