@@ -112,18 +112,20 @@ test('a message stays with its mission until the maestro has accepted it', async
   useDraftFiles.setState({ passkeys: [picture] }); // attached below the maestro's pane, before the mission ended
   show({ status: 'done' });
   const field = () => screen.getByRole<HTMLInputElement>('textbox');
-  fireEvent.change(field(), { target: { value: ' One more thing ' } });
+  fireEvent.change(field(), { target: { value: ' One more thing:\na footer ' } });
+  fireEvent.keyDown(field(), { key: 'Enter', shiftKey: true }); // begins a line
+  expect(bridge.inputs('mission:sendMessage')).toEqual([]);
   fireEvent.keyDown(field(), { key: 'Enter' });
   fireEvent.keyDown(field(), { key: 'Enter' });
   await screen.findByText(/Budget cap reached/);
   expect(bridge.inputs('mission:sendMessage')).toEqual([
-    { missionId: 'passkeys', text: 'One more thing', attachments: [picture] },
+    { missionId: 'passkeys', text: 'One more thing:\na footer', attachments: [picture] },
   ]);
 
   act(() => app().setActiveMission('runner'));
   expect(field().value).toBe('');
   act(() => app().setActiveMission('passkeys'));
-  expect(field().value).toBe(' One more thing ');
+  expect(field().value).toBe(' One more thing:\na footer ');
   accepted = true;
   fireEvent.click(button('Send'));
   await waitFor(() => expect(field().value).toBe(''));

@@ -40,9 +40,9 @@ export function ReopenMessage({ mission }: { mission: Mission }) {
           placeholder={placeholder}
           aria-label={placeholder}
           value={text}
-          onChange={(event) => setText(event.target.value.replace(/[\r\n]+/g, ' '))}
+          onChange={(event) => setText(event.target.value)}
           onKeyDown={(event) => {
-            if (event.key !== 'Enter' || event.nativeEvent.isComposing) return;
+            if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return;
             event.preventDefault();
             send();
           }}
