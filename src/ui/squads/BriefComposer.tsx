@@ -126,7 +126,7 @@ export function BriefComposer({ squad, onBack }: BriefComposerProps) {
     <>
       <div className="page">
         <div className="page-column">
-          <PageHead onBack={leave} label={squad.outcome} title={squad.name} subtitle={squad.description} />
+          <PageHead onBack={onBack} label={squad.outcome} title={squad.name} subtitle={squad.description} />
           <div className="form">
             <FigmaSourceSelector
               sources={figmaSources}

@@ -91,7 +91,7 @@ export function SquadBuilder({ base, editing, onBack }: SquadBuilderProps) {
       <div className="page">
         <div className="page-column">
           <PageHead
-            onBack={leave}
+            onBack={onBack}
             label={t('squads.custom')}
             title={editing ? t('squads.builder.editTitle') : t('squads.builder.createTitle')}
             subtitle={t('squads.builder.subtitle')}

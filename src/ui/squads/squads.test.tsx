@@ -139,7 +139,7 @@ test('a squad at work is not deleted, and says why on its card', async () => {
   expect((await mine.findByRole('alert')).textContent).toMatch(/still referenced by a mission/);
 });
 
-test('a half-written brief, its picture and its budget outlive a visit to another screen, until the person leaves it', async () => {
+test('a half-written brief, its picture and its budget outlive a look at another screen or squad, until the person cancels it', async () => {
   open();
   const run = () => fireEvent.click(card('Night shift').getByRole('button', { name: 'Run this squad' }));
   run();
@@ -148,6 +148,8 @@ test('a half-written brief, its picture and its budget outlive a visit to anothe
   await act(async () => press('Attach files'));
   cleanup();
   render(<SquadPicker />);
+  run();
+  press('Back');
   run();
   expect(field('Brief').value).toBe('Build a');
   expect(screen.getByText('sign-in-sketch.png')).toBeDefined();
@@ -165,6 +167,8 @@ test('so does a half-made squad', () => {
   type('Name', 'Day shift');
   cleanup();
   render(<SquadPicker />);
+  edit();
+  press('Back');
   edit();
   expect(field('Name').value).toBe('Day shift');
   press('Cancel');
