@@ -13,14 +13,17 @@ import { PaneHeader } from './PaneHeader.tsx';
 const isBar = (target: EventTarget) =>
   target instanceof Element && target.closest('.pane-head, .pane-foot button') !== null;
 
-/** A maestro's words are no terminal: what is typed or pasted there is meant for the line below, as in any chat. */
+/**
+ * A maestro's words are no terminal: what is typed or pasted there is meant for the line below, as in any chat, and no
+ * program waits for Ctrl+C, which copies.
+ */
 const writeBelow = (event: KeyboardEvent) => {
   const { key, ctrlKey, altKey, metaKey, target, currentTarget } = event;
-  const writes =
-    ctrlKey || metaKey ? key.toLowerCase() === 'v' : key.length === 1 || key === 'Dead' || key === 'Process';
-  if (!writes || altKey || !(target as Element).closest('.term')) return;
+  const command = ctrlKey || metaKey ? key.toLowerCase() : undefined;
+  const writes = command ? command === 'v' : key.length === 1 || key === 'Dead' || key === 'Process';
+  if (altKey || !(writes || command === 'c') || !(target as Element).closest('.term')) return;
   event.stopPropagation(); // the terminal would keep it
-  currentTarget.querySelector<HTMLElement>('.quick textarea')?.focus();
+  if (writes) currentTarget.querySelector<HTMLElement>('.quick textarea')?.focus();
 };
 
 /** One pane: who works in it, what it shows, and a line to write to it. */

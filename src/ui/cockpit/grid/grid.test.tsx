@@ -108,20 +108,24 @@ test('the person is asked before a web page with text that is not saved closes',
   await waitFor(() => expect(paneNames()).not.toContain(web.label));
 });
 
-test("what is typed or pasted into a maestro's words goes into the line below, as a terminal's own does not", async () => {
+test("a maestro's words are no terminal: what is typed or pasted there goes into the line below, and Ctrl+C copies", async () => {
   start();
   await waitFor(() => expect(document.querySelectorAll('.xterm textarea').length).toBeGreaterThan(1));
-  const typeInto = (name: string, key: string, ctrlKey = false) => {
+  const press = (name: string, key: string, ctrlKey = false) => {
     const terminal = screen.getByRole('region', { name }).querySelector<HTMLElement>('.xterm textarea')!;
     terminal.focus();
-    fireEvent.keyDown(terminal, { key, ctrlKey });
-    return document.activeElement === terminal ? 'the terminal' : document.activeElement!.getAttribute('aria-label');
+    const isLeftToBrowser = fireEvent.keyDown(terminal, { key, ctrlKey, keyCode: key.toUpperCase().charCodeAt(0) });
+    return [
+      isLeftToBrowser,
+      document.activeElement === terminal ? 'terminal' : document.activeElement!.getAttribute('aria-label'),
+    ];
   };
   const line = 'Talk to the maestro…';
-  expect(typeInto('maestro-1', 'h')).toBe(line);
-  expect(typeInto('maestro-1', 'v', true)).toBe(line);
-  expect(typeInto('maestro-1', 'c', true)).toBe('the terminal'); // copies what is marked there
-  expect(typeInto('pilot-2', 'h')).toBe('the terminal');
+  expect(press('maestro-1', 'h')).toEqual([true, line]);
+  expect(press('maestro-1', 'v', true)).toEqual([true, line]);
+  expect(press('maestro-1', 'c', true)).toEqual([true, 'terminal']);
+  expect(press('pilot-2', 'h')).toEqual([false, 'terminal']);
+  expect(press('pilot-2', 'c', true)).toEqual([false, 'terminal']);
 });
 
 test('only its bars drag a pane, and web pages hide meanwhile', async () => {
