@@ -123,6 +123,16 @@ test('the question about errors waits until nothing else introduces itself', asy
   await waitFor(() => expect(question()).toBeNull());
 });
 
+test('the button that a step of the tour shows can be pressed there', async () => {
+  const onboardingTour = { ...sampleSnapshot.settings.onboardingTour, checklistDismissed: false };
+  start({}, { settings: { ...sampleSnapshot.settings, onboardingTour }, missions: [], panes: [], boardCards: [] });
+  await press('Show me');
+  await screen.findByRole('dialog', { name: 'Create the first real goal' });
+  fireEvent.click(document.querySelector('.tour-spot')!);
+  await screen.findByText('Ready-made teams. Pick by the result.');
+  expect(screen.queryByRole('dialog')).toBeNull();
+});
+
 test('the list of first steps points at the next one, and celebrates the last', async () => {
   const onboardingTour = { ...sampleSnapshot.settings.onboardingTour, checklistDismissed: false };
   const settings = { ...sampleSnapshot.settings, onboardingTour };

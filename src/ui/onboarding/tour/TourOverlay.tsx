@@ -6,7 +6,7 @@ import { useText } from '../../texts.ts';
 import { selectCurrentStep, useTour } from '../tour.ts';
 import { useStepKeys } from '../useStepKeys.ts';
 import { getPosition } from './placement.ts';
-import { TOUR_STEPS, type TourStep, tourStepIndex } from './steps.ts';
+import { findTourAnchor, TOUR_STEPS, type TourStep, tourStepIndex } from './steps.ts';
 import { useTourAnchor } from './useTourAnchor.ts';
 
 /** The current step of the tour, beside what it explains. */
@@ -31,6 +31,13 @@ function CurrentStep({ step: { id, anchor, placement } }: { step: TourStep }) {
   const { next, back, skip, finish } = useTour.getState();
   const box = useTourAnchor(anchor);
   const { left, top, width, origin } = getPosition(box, placement);
+  /** Whoever presses the one button that is lit means it. */
+  const pressShown = () => {
+    const shown = anchor && findTourAnchor(anchor);
+    if (!(shown instanceof HTMLButtonElement)) return;
+    skip();
+    shown.click();
+  };
   const number = tourStepIndex(id) + 1;
   const isLast = id === 'finish';
 
@@ -46,6 +53,7 @@ function CurrentStep({ step: { id, anchor, placement } }: { step: TourStep }) {
         {box && (
           <div
             className="tour-spot"
+            onClick={pressShown}
             style={{ left: box.left - 5, top: box.top - 5, width: box.width + 10, height: box.height + 10 }}
           />
         )}
