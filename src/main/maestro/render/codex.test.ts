@@ -15,7 +15,7 @@ test('each call is announced once, in every process, and its result follows', ()
   const renderer = createCodexRenderer();
   const call = { id: 'item_0', type: 'mcp_tool_call', server: 'evu', tool: 'pane_list', arguments: { title: 'x' } };
   const show = (text: string) => plain(renderer.render(text).text);
-  show(thread);
+  expect(show(`Reading prompt from stdin...\n${thread}`)).toMatch(/^▸ maestro started/);
   expect(show(item('started', call))).toBe('→ look at the panes · x');
   const answer = (body: object) => ({ result: { content: [{ type: 'text', text: JSON.stringify(body) }] } });
   expect(show(item('completed', { ...call, ...answer({ ok: false, message: 'No' }) }))).toBe(' ✗ No\r\n');

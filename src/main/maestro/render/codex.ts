@@ -20,6 +20,9 @@ import { callLine, firstLine, linesOf, mcpResultText, proseText, resultLine, res
 
 const line = (text: string) => `${text}${NEWLINE}`;
 
+/** Printed at the start of the CLI. */
+const STARTUP_NOISE = /^Reading \w+ from stdin/;
+
 export const createCodexRenderer = (): MaestroRenderer => {
   const announced = new Set<unknown>();
   const usageSource = new UsageSource();
@@ -61,7 +64,7 @@ export const createCodexRenderer = (): MaestroRenderer => {
       default:
         return EMPTY;
     }
-  });
+  }, STARTUP_NOISE);
 };
 
 /** A call is shown at its first event, its result and everything else when the item is complete. */
