@@ -45,6 +45,6 @@ export { useFocusTrap } from './useFocusTrap.ts';
 export { type Query, useQuery } from './useQuery.ts';
 export { type Subscribe, useRevision } from './useRevision.ts';
 export { useSendOnce } from './useSendOnce.ts';
-export { useSharedKeyboard } from './useSharedKeyboard.ts';
+export { useSharedKeyboard, writeNextIn } from './useSharedKeyboard.ts';
 export { useTicker } from './useTicker.ts';
 export { useTwoClicks } from './useTwoClicks.ts';

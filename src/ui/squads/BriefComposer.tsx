@@ -2,7 +2,7 @@ import { resolveModelPool, type Squad } from '@halvek/shared/domain/squad';
 import { toggled } from '@halvek/shared/values';
 import { Paperclip } from 'lucide-react';
 import { useEffect, useId, useState } from 'react';
-import { Button, Choice, Field, FIELD_CLASS, ipcMessage, PageHead, Problem } from '../kit/index.ts';
+import { Button, Choice, Field, FIELD_CLASS, ipcMessage, PageHead, Problem, writeNextIn } from '../kit/index.ts';
 import { useApp } from '../store/app.ts';
 import { activateWorkspace } from '../store/workspaces.ts';
 import { useText } from '../texts.ts';
@@ -107,6 +107,7 @@ export function BriefComposer({ squad, onBack }: BriefComposerProps) {
         // Else whoever has pressed another project's tab meanwhile would believe that it works there.
         if (activeWorkspaceId !== workspaceId) await activateWorkspace(workspaceId);
         setActiveMission(missionId);
+        writeNextIn(missionId); // to the maestro
         setScreen('cockpit');
       }
     } catch (error) {

@@ -5,6 +5,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest';
 import { refuse, type Replies } from '../fakeBridge/fakeBridge.ts';
 import { sampleCatalog, sampleSnapshot } from '../fakeBridge/sample.ts';
 import { createSampleBridge } from '../fakeBridge/sampleBridge.ts';
+import { useSharedKeyboard } from '../kit/index.ts';
 import { emptyAppState, useApp } from '../store/app.ts';
 import { setLocale } from '../texts.ts';
 import { toggleReleased, unavailableReason, withinPool } from './models.ts';
@@ -217,6 +218,11 @@ test('a refused start loses nothing; an accepted one shows the mission and start
     agentModels: { backend: 'sonnet' },
     effort: 'high',
   });
+
+  const MaestroLine = () => <textarea aria-label="To the maestro" {...useSharedKeyboard('new')} />;
+  cleanup();
+  render(<MaestroLine />);
+  expect(document.activeElement).toBe(field('To the maestro'));
 });
 
 test('the form says who will lead', async () => {
