@@ -107,6 +107,19 @@ test.each([
   ).toBe(order);
 });
 
+test('panes stay as the person has arranged them while others open and close', () => {
+  const panes = (ids: string) => ids.split('').map((id) => ({ id }) as Pane);
+  app().patch({ panes: panes('abcd') });
+  app().reorderPanes('d', 'a');
+  const order = (ids: string) => {
+    app().patch({ panes: panes(ids) });
+    return app()
+      .panes.map(({ id }) => id)
+      .join('');
+  };
+  expect(['abcd', 'acd', 'acde', 'xacde'].map(order)).toEqual(['dabc', 'dac', 'dace', 'dxace']);
+});
+
 test.each([
   [{ a: [1, { b: null }] }, { a: [1, { b: null }] }, true],
   [{ a: undefined }, {}, true],

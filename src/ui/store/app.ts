@@ -16,7 +16,7 @@ import type { Settings } from '@halvek/shared/ipc/settings';
 import type { AppSnapshot, Catalog } from '@halvek/shared/ipc/snapshot';
 import { create } from 'zustand';
 import { missionAtWork } from './missionAtWork.ts';
-import { movePane } from './movePane.ts';
+import { keepArranged, movePane } from './movePane.ts';
 import { type WithId, reconcileById } from './reconcile.ts';
 
 export type AppScreen =
@@ -218,7 +218,9 @@ export const useApp = create<AppState & AppActions>()((set) => ({
       if (partial.discoveredModels) syncDiscoveredModels(partial.discoveredModels);
       for (const key of reconciledKeys) {
         const list = partial[key] as WithId[] | undefined;
-        if (list) next[key] = reconcileById(state[key] as WithId[], list);
+        if (!list) continue;
+        const old = state[key] as WithId[];
+        next[key] = reconcileById(old, key === 'panes' ? keepArranged(old, list) : list);
       }
       for (const key of [...replacedKeys, 'settings'] as const) {
         if (partial[key] !== undefined) next[key] = partial[key];
