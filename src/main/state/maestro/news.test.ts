@@ -252,7 +252,7 @@ test('a question about something else stays, also when the maestro answers the p
   become('dev', 'waiting_for_input');
   state.maestros.news.tell('dev');
   state.missions.userAsked('m1', 'Which colour?');
-  state.maestros.news.willAnswer(snapshot.panes[0]!);
+  state.maestros.news.willAnswer(snapshot.panes.find(({ id }) => id === 'dev')!);
   become('dev', 'thinking');
   expect(state.missions.awaitsUser('m1')).toBe(true);
 });

@@ -148,9 +148,11 @@ test('a paused mission goes on with a message, after a restart too, and hears wh
   expect(snapshot.missions[0]?.unheard).toEqual([]);
 });
 
-test('the new pane of a mission that goes on shows what was said before', async () => {
-  const { state, maestro, echo } = maestroState({ missions: [aMission()] });
+test('the new pane of a mission that goes on shows what was said before, and stands before its team', async () => {
+  const { state, maestro, echo, snapshot } = maestroState({ missions: [aMission()] });
+  await state.panes.createPane({ workspaceId: 'w1', adapter: 'shell' });
   await state.missions.startMission('m1');
+  await state.panes.createPane({ workspaceId: 'w1', adapter: 'claude', missionId: 'm1' });
   await state.missions.sendUserMessage('m1', 'A shop,\nwith a cart');
   maestro.run.options.onOutput(JSON.stringify({ text: '', say: ['Which colour?'] }));
   state.missions.pauseMission('m1');
@@ -158,6 +160,12 @@ test('the new pane of a mission that goes on shows what was said before', async 
   await state.missions.sendUserMessage('m1', 'Blue');
   expect(echo.text).toMatch(/A shop,\r\nwith a cart[^]*Which colour\?/);
   expect(echo.text.match(/Blue/g)).toHaveLength(1);
+  const places = snapshot.panes.map(({ index, agentId, missionId }) => [index, missionId, agentId]);
+  expect(places).toEqual([
+    [1, null, null],
+    [2, 'm1', 'maestro'],
+    [3, 'm1', null],
+  ]);
 });
 
 test('the answer whether to close still counts when it makes a paused mission go on', async () => {

@@ -87,11 +87,19 @@ export const paneCreation = (
     };
   };
 
+  /** A maestro stands before its team, also when its mission goes on. */
+  const insert = (pane: Pane) => {
+    const { panes } = store.snapshot;
+    const team = pane.engine === 'maestro' ? panes.findIndex(({ missionId }) => missionId === pane.missionId) : -1;
+    panes.splice(team < 0 ? panes.length : team, 0, pane);
+    panes.forEach((one, position) => (one.index = position + 1));
+  };
+
   return {
     resolvePaneWebAccount,
     async createPane(request) {
       const pane = buildPane(request);
-      store.snapshot.panes.push(pane); // before its engine reports anything of it
+      insert(pane); // before its engine reports anything of it
       try {
         await ctx.panes.create(pane);
       } catch (error) {
