@@ -42,6 +42,9 @@ const VERBS = {
 } as const;
 const verbOf = sentences(VERBS);
 
+/** The pane shows what these say in full. */
+const SPEAKS: readonly string[] = ['ask_user', 'user_notify'];
+
 const MAX_DETAILS = 4;
 const MAX_CHARS = 60;
 
@@ -56,6 +59,7 @@ const tell = (value: unknown): string => {
 /** "open pane · codex · medium". Ids stay whole, so that names can take their place. */
 export const stepText = (tool: string, input: unknown): string => {
   const verb = tool in VERBS ? verbOf(tool as keyof typeof VERBS) : tool.replaceAll('_', ' ');
+  if (SPEAKS.includes(tool)) return verb;
   const args = isObject(input) ? input : (parseObject(textOf(input) ?? '') ?? {});
   const details = Object.entries(args).flatMap(([name, value]) => (name === 'missionId' ? [] : tell(value) || []));
   return [verb, ...details.slice(0, MAX_DETAILS)].join(' · ');
