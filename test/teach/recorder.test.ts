@@ -588,6 +588,28 @@ describe.skipIf(lacks('certificates'))('recording in a real browser', () => {
     ]);
   });
 
+  test('short values with names of their own are no code, and a number of the person makes no sign-in of a record', async () => {
+    const form = (names: string[], more = '') =>
+      `<form>${names.map((name) => `<label>${name} <input ${more}></label>`).join('')}</form>`;
+    const narrow = 'style="width: 40px"';
+    const { view, click, type, steps } = await record(
+      [
+        form(['Width', 'Height', 'Depth']),
+        form(['Qty', 'Qty', 'Qty'], narrow),
+        form(['Nome', 'E-mail', 'CPF']),
+        form(['Digit 1', 'Digit 2', 'Digit 3']),
+        form(['Sent to you', '', ''], narrow),
+      ].join(''),
+    );
+    await click('input');
+    for (let count = 0; count < 15; count++) {
+      await type('12');
+      await view.press('Tab');
+    }
+    const kinds = (await steps()).map((step) => step.split(' ').at(-1));
+    expect(kinds).toEqual([...Array(8).fill('param'), ...Array(7).fill('redacted')]);
+  });
+
   test('a press on bare text that changes a field is told by that field', async () => {
     const { reports, click, steps } =
       await record(`<form><select aria-label="From"><option>20 May<option>21 May</select>

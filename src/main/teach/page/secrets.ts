@@ -72,20 +72,35 @@ export const secrets = (page: Prelude) => {
     return cells.length >= CELLS_MIN && rows.size === 1 && heads.size < 2;
   };
 
+  /** The cells of a code have no names but "Digit 1" and the like. */
+  const hasOwnName = (box: Element) => {
+    const named = page.flatten(`${page.nameOf(box)} ${page.labelText(box, page.authoredText)}`);
+    return /\p{L}{2}/u.test(named) && !/\b(digits?|digitos?|codes?|codigos?|characters?|caracter(es)?)\b/.test(named);
+  };
+  /** Many a record holds such a number of the person's, and opens no account by it. */
+  const isSignIn = (box: Element) =>
+    page.credentialOf(box) && !/\b(cpf|ssn|social security)\b/.test(page.flatten(page.nameOf(box)));
+
   /** By the company that a box keeps: the cells of a split code have no names. */
   const verdictOf = (box: Element): 'credential' | 'withheld' | null => {
     const company = companyOf(box);
     // A form that asks for more than a sign-in does is one to fill in, such as a member's record.
     const isOfSignIn = company.length <= SIGN_IN_MAX || answersQuestion(box);
-    if (isOfSignIn && company.some(page.credentialOf)) return 'credential';
+    if (isOfSignIn && company.some(isSignIn)) return 'credential';
     if (!isShort(box)) return null;
     if (page.isInTable(box)) return isInSplitCode(box) ? 'credential' : null;
     for (let above = page.parentOf(box), level = 0; above && level < 3; above = page.parentOf(above), level++) {
       const cells = boxesIn(above).filter(isShort);
-      if (cells.length >= CELLS_MIN || cells.some(page.credentialOf)) return 'credential';
+      if (cells.some(page.credentialOf)) return 'credential';
+      if (cells.length >= CELLS_MIN) return cells.every(hasOwnName) ? 'withheld' : 'credential';
     }
     return 'withheld';
   };
 
-  return { hasSecretShape, verdictOf, isNamedBeside: (box: Element) => captionIn(box) !== '' || page.isInTable(box) };
+  return {
+    hasSecretShape,
+    hasOwnName,
+    verdictOf,
+    isNamedBeside: (box: Element) => captionIn(box) !== '' || page.isInTable(box),
+  };
 };

@@ -60,6 +60,7 @@ export const RawPageEvent = z.discriminatedUnion('t', [
     secretShape: flag, // shaped like a key, a token or a code
     redacted: flag, // the box belongs to a sign-in
     withheld: flag, // a lone short cell
+    named: flag, // by other words than the cells of a code
     captioned: flag, // one of many fields, with words of its own beside it
     edit: TeachEdit.default('filled'),
     joint: TeachStep.shape.joint,

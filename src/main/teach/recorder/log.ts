@@ -247,7 +247,7 @@ export class TeachLog {
     this.#keyedSinceStep = false;
     this.#typedYet = true;
     const isOfCode = event.withheld || isShort(event.chars) || isShort(event.target.maxLength);
-    if (isOfCode && !event.inTable) this.#shortSteps.add(step);
+    if (isOfCode && !event.named && !event.inTable) this.#shortSteps.add(step);
     else this.#shortSteps.delete(step);
     this.#redactShortRun();
   }
