@@ -117,6 +117,9 @@ describe.skipIf(lacks('certificates'))('repeating in a real browser', () => {
       value: { kind: 'literal', text: 'Apples' },
     };
     expect(await run(choose, count(0))).toEqual(['7', '']);
+    const chooseSecond = { ...choose, target: { ...choose.target!, around: '?', exactOrdinal: 1 } };
+    show([list('Pears'), list('Pears')], '');
+    expect(await run(chooseSecond, count(1, '?'))).toEqual(['', '7']);
     for (const [besides, isFilled] of [
       [[input('line', '10') + list('Pears'), input('line', '20') + list('Pears')], true],
       [['Pears', 'Apples'].map((one) => input('item', one)), false],
@@ -128,6 +131,14 @@ describe.skipIf(lacks('certificates'))('repeating in a real browser', () => {
       show(besides, '');
       expect(await run(count(1, '?'))).toEqual(['', isFilled ? '7' : '']);
     }
+    show(
+      ['Pears', 'Apples'].map((one) => input('item', one) + list('Pears')),
+      '',
+    );
+    await run(chooseSecond);
+    expect(await it.inPage('[...document.querySelectorAll("select")].map(({ value }) => value)')).toEqual(
+      Array(2).fill('Pears'),
+    );
   });
 
   test('a cookie notice in a frame stops a run only while the page shows it', async () => {

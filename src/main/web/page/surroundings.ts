@@ -264,7 +264,7 @@ export const surroundings = (before: Visibility) => {
     const fields = before.all(line, 'input,textarea,select').filter((one) => one !== element && before.visible(one));
     if (fields.some(before.hasTakenTyping)) return '';
     const texts = fields.flatMap((field) => {
-      if (tag(field) === 'select') return before.chosenIn(field);
+      if (tag(field) === 'select') return get(field as HTMLSelectElement, 'value') ? before.chosenIn(field) : [];
       return before.isTextEntry(field) && !before.credentialOf(field) ? [get(field as HTMLInputElement, 'value')] : [];
     });
     const words = norm(texts.join(' ').replace(/(?<!\d)\d{1,3}(?!\d)/g, ''));
@@ -287,7 +287,7 @@ export const surroundings = (before: Visibility) => {
         const first = group.find((other) => doSame(other, element))!;
         const more = group.length > 1 && {
           detail: detailOf(element, group),
-          ...(before.isTextEntry(element) && { beside: besideOf(element, group) }),
+          ...(isField(element) && { beside: besideOf(element, group) }),
         };
         places.set(element, { same: elements.indexOf(first), around: aroundOf(element, group), ...more });
       }

@@ -137,7 +137,9 @@ export const isKnownAmongTwins = (target: TeachTarget | null): boolean =>
  * does so where nothing that stands there could be lost.
  */
 export const goesByOrder = ({ kind, edit, target }: Pick<TeachStep, 'kind' | 'edit' | 'target'>): boolean =>
-  kind === 'type' && edit === 'filled' && target?.around === '?' && (target.exactTwins ?? 0) > 1;
+  (kind === 'select' ? target?.role === 'select' : kind === 'type' && edit === 'filled') &&
+  target?.around === '?' &&
+  (target.exactTwins ?? 0) > 1;
 
 /** Whether a bot may do the step once the person permits it. Nothing permits what reads as irreversible. */
 export const asksTeachPermission = (step: Pick<TeachStep, keyof SendClues | 'destructive'>): boolean =>
