@@ -127,6 +127,26 @@ describe.skipIf(lacks('certificates'))('recording in a real browser', () => {
     expect(new Set(around).size).toBe(3);
   });
 
+  test('the first line of a list is known by what it will be once another one stands above it', async () => {
+    const marks = [];
+    for (const names of [
+      ['Ana', 'Bob'],
+      ['Zoe', 'Ana', 'Bob'],
+    ]) {
+      const rows = names.map((who) => `<tr><td>${who}<td><button id="${who}">Edit</button><td><input><td><input>`);
+      const { click, type, log, steps } = await record(
+        `<table><tr><th>Who<th>Do<th>Age<th>Note${rows.join('')}</table>`,
+      );
+      await click('#Ana');
+      await click('tr:has(#Ana) td:last-child input');
+      await type('x');
+      await steps();
+      marks.push(log.steps().map(({ target }) => target?.around));
+    }
+    expect(marks[0]).toEqual([undefined, expect.stringMatching(/\w{4}/), expect.stringMatching(/\w{4}/)]);
+    expect(marks[1]).toEqual(marks[0]);
+  });
+
   test('a suggestion that takes the place of what was typed stands for that value', async () => {
     const { log, click, type, steps } = await record(`<style>li { cursor: pointer }</style>
       <input id="city" aria-label="City"><ul id="a"><li onclick="city.value = innerText">Antwerp</ul>

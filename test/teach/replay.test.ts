@@ -271,6 +271,16 @@ describe.skipIf(lacks('certificates'))('repeating in a real browser', () => {
     expect(await run(archive)).toEqual([null, 'Duplicate']);
     show(rows('Invoice', 'Contract', 'Diary'));
     expect(await run(archive)).toEqual(['ambiguous-target', '']);
+    const headed = (...names: string[]) => rows(...names).replace('<tr>', '<tr><th>File<th>What to do<tr>');
+    show(headed('Invoice', 'Contract'));
+    const { places } = (await it.web.tools.elements(caller, { accountId: it.accountId, url, places: true })).scan;
+    // As it is taught now, and as skills from before hold it.
+    const [first, headedFirst] = [places[0]!.furtherDown, places[0]!.around].map((around) =>
+      click('', { ...allowed, target: { role: 'button', name: 'Archive', around } }),
+    );
+    for (const step of [first!, headedFirst!]) expect(await run(step)).toEqual([null, 'Invoice']);
+    show(headed('Contract', 'Invoice'));
+    expect(await run(first!)).toEqual([null, 'Invoice']);
 
     const ok = click('OK', { ...allowed, confirm: true });
     show(dialog('Publish it?'));

@@ -93,7 +93,8 @@ const amongNamesakes = (target: TeachTarget, namesakes: WebElement[], { places }
   // Many a long form has its button above and below, and one of them is of another kind.
   if (around === '?' && distinct.length === target.exactTwins && target.role === 'button')
     return onlyOne(distinct.filter(({ inputType, name }) => inputType === target.inputType && name === target.name));
-  const isMeant = ({ index }: WebElement) => [places[index]!.around, places[index]!.detail].includes(around);
+  const isMeant = ({ index }: WebElement) =>
+    (['around', 'detail', 'furtherDown'] as const).some((kind) => places[index]![kind] === around);
   return onlyOne(distinct.filter((one) => around !== '?' && isMeant(one)));
 };
 

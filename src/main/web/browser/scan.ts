@@ -65,7 +65,13 @@ const Scan = z.object({
   links: z.array(z.object({ index: z.int(), url: z.string() })),
   /** For taught skills: what tells controls of one name apart. */
   places: z.array(
-    z.object({ same: z.int(), around: z.string(), detail: z.string().optional(), beside: z.string().optional() }),
+    z.object({
+      same: z.int(),
+      around: z.string(),
+      detail: z.string().optional(),
+      furtherDown: z.string().optional(),
+      beside: z.string().optional(),
+    }),
   ),
   /** For them, too: of all pages within the page, however small. */
   frameNames: z.array(z.string()),

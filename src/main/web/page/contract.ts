@@ -31,6 +31,8 @@ export interface Place {
   around: string;
   /** Another digest, for where `around` does not tell them apart either. */
   detail?: string;
+  /** Of the first line of a list: what one of these will be once another line stands above it. */
+  furtherDown?: string;
   /** Of a field: a digest of what the page has put into the others of its line. */
   beside?: string;
 }

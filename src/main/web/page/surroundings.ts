@@ -161,6 +161,7 @@ export const surroundings = (before: Visibility) => {
   const isField = (element: Element) => before.isTextEntry(element) || tag(element) === 'select';
   /** Longer, it is no row but an area of the page, which its first words tell. */
   const [ROW, AREA] = [400, 120];
+  const clipped = (words: string) => (words.length > ROW ? words.slice(0, AREA) : words);
   /** "12 minutes ago" is another time soon, and "3 comments" another number. */
   const PASSING =
     /há \d+ \p{L}+|\d+ (?:\p{L}+ (?:ago|atrás)|(?:comment|like|message|view|vote|comentário|curtida|resposta|voto)s?\b|repl(?:y|ies)\b|mensage(?:m|ns)\b)/giu;
@@ -188,8 +189,7 @@ export const surroundings = (before: Visibility) => {
     const known = wordsKnown(namesakes).get(element);
     if (known !== undefined) return known;
     let words = withoutHeads(lastingWords(wordsUpTo(element, namesakes)), element, namesakes);
-    if (words === norm(authoredText(element))) words = '';
-    else if (words.length > ROW) words = words.slice(0, AREA);
+    words = words === norm(authoredText(element)) ? '' : clipped(words);
     wordsKnown(namesakes).set(element, words);
     return words;
   };
@@ -270,10 +270,26 @@ export const surroundings = (before: Visibility) => {
     const words = norm(texts.join(' ').replace(/(?<!\d)\d{1,3}(?!\d)/g, ''));
     return /[\p{L}\d]/u.test(words) ? before.fingerprint(words) : '';
   };
+  /** The first line of a list whose lines are told by their own words, if heads or a title stand before it. */
+  const headedLine = aboutGroup((namesakes) => {
+    const inRows = new Map(namesakes.map((one) => [one, lastingWords(authoredText(rowOf(one, namesakes)))]));
+    const [headed, ...others] = namesakes.filter((one) => lastingWords(wordsUpTo(one, namesakes)) !== inRows.get(one));
+    const words = new Set(inRows.values());
+    const isTold = namesakes.length > 1 && words.size === namesakes.length && !words.has('');
+    return headed && others.length === 0 && isTold ? { element: headed, words: clipped(inRows.get(headed)!) } : null;
+  });
+  /** What tells the first line of a list as soon as another one stands above it: its heads do not any more. */
+  const furtherDownOf = (element: Element, namesakes: Element[]): string => {
+    if (isPlainLink(element)) return '?';
+    const [mark, alike] = [...alikeAmong(namesakes)].find(([, some]) => some.includes(element))!;
+    const [among, amongAlike] = [headedLine(namesakes), headedLine(alike)];
+    if (among?.element === element) return before.fingerprint(among.words);
+    return amongAlike?.element === element ? before.fingerprint(`${mark} | ${amongAlike.words}`) : '?';
+  };
   /** What a later look at the page can know it by, or "?" if nothing tells it from others of its name. */
   const markOf = (element: Element, namesakes: Element[]): string => {
     const others = namesakes.filter((one) => !doSame(one, element));
-    const telling = [aroundOf, detailOf].find((tell) => {
+    const telling = [furtherDownOf, aroundOf, detailOf].find((tell) => {
       const mark = tell(element, namesakes);
       return mark !== '?' && !others.some((other) => tell(other, namesakes) === mark);
     });
@@ -287,6 +303,7 @@ export const surroundings = (before: Visibility) => {
         const first = group.find((other) => doSame(other, element))!;
         const more = group.length > 1 && {
           detail: detailOf(element, group),
+          furtherDown: furtherDownOf(element, group),
           ...(isField(element) && { beside: besideOf(element, group) }),
         };
         places.set(element, { same: elements.indexOf(first), around: aroundOf(element, group), ...more });
