@@ -615,7 +615,7 @@ describe.skipIf(lacks('certificates'))('recording in a real browser', () => {
     const { view, click, type, steps } = await record(
       [
         form(['Width', 'Height', 'Depth']),
-        form(['Qty', 'Qty', 'Qty'], narrow),
+        form(['Qty', 'Qty', 'Qty'], `${narrow} value="1"`),
         form(['Nome', 'E-mail', 'CPF']),
         form(['Digit 1', 'Digit 2', 'Digit 3']),
         form(['Sent to you', '', ''], narrow),

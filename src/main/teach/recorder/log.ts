@@ -207,7 +207,7 @@ export class TeachLog {
     if (!this.#keyedSinceStep) return; // the page has filled the box
     const target = this.#targetOf(event.target);
     const isCredential = event.redacted || target.credential;
-    const isEmptied = event.edit === 'replaced' && event.chars === 0;
+    const isEmptied = event.edit === 'replaced' && event.chars === 0 && !event.withheld;
     if (event.chars === 0 && !isEmptied && !event.withheld && !isCredential) return;
 
     const typedHere = (step?: TeachStep) => (step?.kind === 'type' && step.page === where.page ? step : undefined);
