@@ -311,7 +311,7 @@ describe.skipIf(lacks('certificates'))('recording in a real browser', () => {
     expect(log.params().map(({ name }) => name)).toEqual(['mail', 'phone']);
   });
 
-  test('a date is no secret, and what takes no typing is clicked or chosen', async () => {
+  test('a date or a time is no secret, and a field that takes no typing is clicked', async () => {
     const { click, type, steps } = await record(`<input aria-label="Day" readonly><input aria-label="Until" type="date">
       <input aria-label="At" type="time"><button>Book</button>`);
     await click('[readonly]');
@@ -320,7 +320,7 @@ describe.skipIf(lacks('certificates'))('recording in a real browser', () => {
     await click('[type=time]');
     await type('0930AM');
     await click('button');
-    expect(await steps()).toEqual(['click Day', 'type Until param', 'click At', 'select At param', 'click Book sends']);
+    expect(await steps()).toEqual(['click Day', 'type Until param', 'type At param', 'click Book sends']);
   });
 
   test('a click on what a page draws for a field is one on that field', async () => {

@@ -294,17 +294,18 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
     );
   });
 
-  test('text goes behind what a field holds; a date field takes dates only, and a locked one nothing', async () => {
+  test('text goes behind what a field holds; a field with a calendar, a clock or a handle takes such values only, and a locked one nothing', async () => {
     const list = await it.list(
       '/filled',
       `<textarea aria-label="Draft">See you</textarea><p contenteditable aria-label="Post">See you</p>
-      <input type="date" aria-label="Day" onchange="document.title += this.value"><input readonly aria-label="Locked">`,
+      <input type="date" aria-label="Day" onchange="document.title += this.value"><input readonly aria-label="Locked">
+      <input type="time" aria-label="At"><input type="range" aria-label="Loudness" min="0" max="10" value="2">`,
     );
-    expect(controlsOf(list).map((line) => line.replace(/.*"/, ''))).toEqual([
-      ...Array(2).fill(' [text hidden]'),
-      ' (date) [empty]',
-      ' (text) [empty]',
-    ]);
+    expect(
+      controlsOf(list)
+        .slice(0, 4)
+        .map((line) => line.replace(/.*"/, '')),
+    ).toEqual([...Array(2).fill(' [text hidden]'), ' (date) [empty]', ' (text) [empty]']);
     await act(list, 'Draft', 'type', { text: ' soon,\nAda' });
     await act(list, 'Post', 'type', { text: ' soon' });
     it.web.setGrant('bob', it.accountId, 'always');
@@ -316,6 +317,12 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
     expect(await act(list, 'Locked', 'type', { text: 'x' })).toMatchObject({ code: 'web/not-actionable' });
     await act(list, 'Day', 'type', { text: '2026-12-24' });
     expect(await it.inPage('document.title')).toBe('2026-12-24');
+    await act(list, 'At', 'type', { text: '09:30' });
+    expect((await act(list, 'Loudness', 'type', { text: '12' })).message).toContain('within the limits');
+    await act(list, 'Loudness', 'type', { text: '7' });
+    expect(
+      await it.inPage('[...document.querySelectorAll("[type=time],[type=range]")].map(({ value }) => value)'),
+    ).toEqual(['09:30', '7']);
   });
 
   test('a bot chooses from a list by the words of an option', async () => {

@@ -116,12 +116,12 @@ export const perform = async (visit: Visit, input: WebAction, progress: Progress
       const isTaught = onlyIfEmpty || joint !== undefined;
       const missing = isTaught ? (await step(visit, 'meetText', input.index, joint ?? null)).missing : '';
       const text = missing + input.text;
-      const { multiline, isDate } = await step(visit, 'focus', input.index, input.replace, until);
-      if (!isDate && !multiline && /[\r\n]/.test(text)) throw actionRefusal('single-line');
+      const { multiline, isPicker } = await step(visit, 'focus', input.index, input.replace, until);
+      if (!isPicker && !multiline && /[\r\n]/.test(text)) throw actionRefusal('single-line');
       await pane.page().pause(KEY_PAUSE_MS); // many a field moves the cursor a little after it has got the focus
       if (text || input.replace) await step(visit, 'own', input.index, input.botId, input.replace, text);
-      if (isDate) {
-        await step(visit, 'setDate', input.index, text.trim(), until);
+      if (isPicker) {
+        await step(visit, 'setPicker', input.index, text.trim(), until);
         pane.input.noteTyped(text);
         break;
       }

@@ -25,7 +25,10 @@ const REFUSALS: Record<
     'The page moved something under that element while Evu was reaching for it, so the click was not sent. Read the page again.',
   ],
   'not-text': [CODES.NOT_ACTIONABLE, 'That element is not something you can type into.'],
-  'not-date': [CODES.NOT_ACTIONABLE, 'That field takes a date, written as YYYY-MM-DD, so NOTHING was typed.'],
+  'not-picked': [
+    CODES.NOT_ACTIONABLE,
+    'That field takes one value as a whole, so NOTHING was typed. It is written as YYYY-MM-DD for a date, 14:30 for a time, YYYY-MM-DDT14:30 for both, YYYY-MM for a month, YYYY-W07 for a week, #ff8800 for a colour, or as a number within the limits of a slider.',
+  ],
   list: [
     CODES.NOT_ACTIONABLE,
     'That is a list, so it was NOT clicked. Choose from it by `type`, with the text of one of its options.',

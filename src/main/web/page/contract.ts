@@ -60,7 +60,7 @@ export type StepRefusal =
   | 'obscured'
   | 'moved'
   | 'not-text'
-  | 'not-date'
+  | 'not-picked'
   | 'list'
   | 'own-list'
   | 'no-option'
@@ -81,12 +81,12 @@ export interface Steps {
   /** `isOpened`: a second click on a cell of a table, which opens it to be written. */
   prepare(index: number): StepAnswer<{ x: number; y: number; isOpened: boolean }>;
   confirm(index: number, x: number, y: number): StepAnswer;
-  focus(index: number, replace: boolean, until: number): StepAnswer<{ multiline: boolean; isDate: boolean }>;
+  focus(index: number, replace: boolean, until: number): StepAnswer<{ multiline: boolean; isPicker: boolean }>;
   /** Refuses a field that holds a text, or tells what of the joint is missing at the end of that text. */
   meetText(index: number, joint: string | null): StepAnswer<{ missing: string }>;
   /** Remembers that this bot types here: only its own text is shown to it. */
   own(index: number, botId: string, replaces: boolean, text: string): StepAnswer;
-  setDate(index: number, date: string, until: number): StepAnswer;
+  setPicker(index: number, value: string, until: number): StepAnswer;
   /** Tells the page that the text is whole: many a page takes it over or saves it only then. The cursor stays there. */
   finishText(index: number): StepAnswer;
   /**

@@ -107,8 +107,12 @@ export const elements = (config: PreludeConfig, flatten: (text: string) => strin
   };
   const isFormControl = (element: Element) => /^(input|textarea|select|button|option|optgroup)$/.test(tag(element));
   const isEditingHost = (element: Element) => !isFormControl(element) && mayHoldTypedText(element);
+  /** It is set as a whole, by a calendar, a clock or a handle of the browser's own. */
+  const isPicker = (element: Element) =>
+    tag(element) === 'input' &&
+    /^(date|datetime-local|time|month|week|range|color)$/.test(get(element as HTMLInputElement, 'type'));
   const nativeTextEntry = (element: Element) =>
-    tag(element) === 'textarea' || NATIVE_TEXT_TYPES.includes(inputType(element) ?? '');
+    tag(element) === 'textarea' || NATIVE_TEXT_TYPES.includes(inputType(element) ?? '') || isPicker(element);
   /** What is typed into, and who knows whose text that is, where a frame is nothing but a text editor. */
   const editorIn = (frame: Element): { body: HTMLElement; hands: Hands } | undefined => {
     const inner = isFrame(frame) ? documentIn(frame) : null;
@@ -425,6 +429,7 @@ export const elements = (config: PreludeConfig, flatten: (text: string) => strin
     isEditingHost,
     editorIn,
     isTextEntry,
+    isPicker,
     INTERACTIVE,
     OWN,
     roleOf,

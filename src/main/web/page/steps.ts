@@ -100,7 +100,7 @@ export const steps = (page: Prelude): Steps => {
     frame: Element,
     { body, hands: its }: NonNullable<ReturnType<Prelude['editorIn']>>,
     replace: boolean,
-  ): StepAnswer<{ multiline: boolean; isDate: boolean }> => {
+  ): StepAnswer<{ multiline: boolean; isPicker: boolean }> => {
     if (page.sceneryAmong([body]).has(body)) return refuse('not-text');
     if (page.credentialOf(frame)) return refuse('password');
     if (replace && its.isUnsent(body)) return refuse('persons-text');
@@ -113,7 +113,7 @@ export const steps = (page: Prelude): Steps => {
     const selection = page.documentIn(frame)!.getSelection();
     if (replace) selection?.selectAllChildren(body);
     else selection?.modify('move', 'forward', 'documentboundary');
-    return { ok: true, multiline: true, isDate: false };
+    return { ok: true, multiline: true, isPicker: false };
   };
 
   return {
@@ -155,7 +155,7 @@ export const steps = (page: Prelude): Steps => {
       }),
 
     focus: (index, replace, until) =>
-      on<{ multiline: boolean; isDate: boolean }>(index, 'detached', (element) => {
+      on<{ multiline: boolean; isPicker: boolean }>(index, 'detached', (element) => {
         if (Date.now() > until) return refuse('refused');
         const isLocked = get(element as HTMLInputElement, 'readOnly') === true;
         if (isLocked || !page.isTextEntry(element) || page.roleOf(element) !== 'textbox') return refuse('not-text');
@@ -164,8 +164,8 @@ export const steps = (page: Prelude): Steps => {
         const isHost = page.isEditingHost(element);
         if (isHost && page.sceneryAmong([element]).has(element)) return refuse('not-text');
         if (page.credentialOf(element)) return refuse('password');
-        const isDate = page.inputType(element) === 'date'; // always replaced
-        if ((replace || isDate) && hands.isUnsent(element)) return refuse('persons-text');
+        const isPicker = page.isPicker(element); // always replaced
+        if ((replace || isPicker) && hands.isUnsent(element)) return refuse('persons-text');
         hands.take();
         const isPersons = hands.isUnsent(element); // nothing of theirs is replaced
         const isNew = focused() !== element;
@@ -179,7 +179,7 @@ export const steps = (page: Prelude): Steps => {
         else if (replace) (element as HTMLInputElement).select();
         else if (!isLeftToPage && (isHost || isPersons || !isPlaced(element as HTMLInputElement)))
           getSelection()?.modify('move', 'forward', 'documentboundary');
-        return { ok: true, multiline: isHost || page.tag(element) === 'textarea', isDate };
+        return { ok: true, multiline: isHost || page.tag(element) === 'textarea', isPicker };
       }),
 
     meetText: (index, joint) =>
@@ -200,7 +200,7 @@ export const steps = (page: Prelude): Steps => {
     own: (index, botId, replaces, text) =>
       on<object>(index, 'detached', (element) => {
         const { body, hands: its } = page.editorIn(element) ?? { body: element, hands };
-        its.own(body, botId, replaces || page.inputType(element) === 'date' ? 'replaced' : 'kept', text);
+        its.own(body, botId, replaces || page.isPicker(element) ? 'replaced' : 'kept', text);
         if (body !== element) return { ok: true };
         // Many a field puts the cursor elsewhere soon after it has got the focus: the text would go in beside the old one.
         if (replaces && !page.isEditingHost(element) && hands.isAimed()) (element as HTMLInputElement).select();
@@ -209,13 +209,13 @@ export const steps = (page: Prelude): Steps => {
         return { ok: true };
       }),
 
-    // Such a field takes keys only, each for a part of the date, in an order that no page can learn.
-    setDate: (index, date, until) =>
+    // Such a field takes keys only, each for a part of its value, in an order that no page can learn.
+    setPicker: (index, value, until) =>
       on<object>(index, 'detached', (element) => {
         if (Date.now() > until) return refuse('refused');
-        const probe = Object.assign(document.createElement('input'), { type: 'date', value: date });
-        if (probe.value !== date) return refuse('not-date');
-        Object.assign(element, { value: date });
+        const probe = Object.assign(element.cloneNode() as HTMLInputElement, { value }); // with its limits
+        if (probe.value.toLowerCase() !== value.toLowerCase()) return refuse('not-picked');
+        Object.assign(element, { value });
         for (const type of ['input', 'change'])
           element.dispatchEvent(new Event(type, { bubbles: true, composed: type === 'input' }));
         return { ok: true };

@@ -46,7 +46,10 @@ export const watch = (agentsTwist: number, parts: Parts) => {
     const [field, by] = [page.writtenIn(event), keys.writer()];
     const [source] = event.composedPath();
     // A bot sets both by script, which no browser trusts.
-    if (source instanceof HTMLSelectElement || (source instanceof HTMLInputElement && source.type === 'date'))
+    if (
+      source instanceof HTMLSelectElement ||
+      (source instanceof HTMLInputElement && /date|time|month|week/.test(source.type))
+    )
       typedInto.add(source);
     if (!field) return;
     typedInto.add(field);
