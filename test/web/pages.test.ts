@@ -557,6 +557,18 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
     expect(await saved()).toBe('Aalst;Moved;Moved twice;x;Ghent;');
   });
 
+  test('a button that waits for the last field to be left is pressed, and one that stays disabled is not', async () => {
+    const list = await it.list(
+      '/waits',
+      `<input aria-label="Amount" onblur="setTimeout(() => { document.querySelector('button').disabled = !value; }, 100)">
+      <button disabled onclick="document.title += 'Paid'">Pay</button>`,
+    );
+    expect((await act(list, 'Pay', 'click')).message).toContain('disabled');
+    await act(list, 'Amount', 'type', { text: '5' });
+    await act(list, 'Pay', 'click');
+    expect(await it.inPage('document.title')).toBe('Paid');
+  });
+
   test('a dialog is known by its role or by what it covers', async () => {
     const own = '<button>In</button>';
     const dialogs = {

@@ -39,14 +39,14 @@ const WEB_UPLOAD_PUBLISH_WORDS = `publish post share submit tweet repost reply c
 const notActionable = (message: string) => new WebSessionError(CODES.NOT_ACTIONABLE, message);
 
 /** `shown` are the controls of the bot's list, each with its position in the page as `index`. */
-const targetOf = (shown: WebElement[], index: number | undefined): WebElement => {
+const targetOf = (shown: WebElement[], index: number | undefined, mayBeDisabled = false): WebElement => {
   const target = shown[index ?? -1];
   if (!target)
     throw new WebSessionError(
       CODES.NO_SUCH_ELEMENT,
       `There is no element ${index ?? 'without a number'} on this page. The list you were given has ${shown.length}.`,
     );
-  if (target.disabled) throw notActionable(`Element ${index} is disabled right now.`);
+  if (target.disabled && !mayBeDisabled) throw notActionable(`Element ${index} is disabled right now.`);
   return target;
 };
 
@@ -65,8 +65,8 @@ export const resolveAction = (
     if (!key) throw notActionable(`You can press Enter, Tab, Escape or Backspace — not "${ask.key}".`);
     return { action: { action, key } };
   }
-  const target = targetOf(shown, index);
-  if (action !== 'type') return { action: { action, index: target.index }, target };
+  const target = targetOf(shown, index, action !== 'type');
+  if (action !== 'type') return { action: { action, index: target.index, isDisabled: target.disabled }, target };
   if (isWebCredentialField(target)) {
     throw new WebSessionError(
       CODES.PASSWORD_FIELD,

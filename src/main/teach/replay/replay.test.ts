@@ -49,9 +49,11 @@ const site = (
   let focusedIndex: number | null = null;
   const begun = Date.now();
   let looks = 0;
+  let isLeft = false; // what was disabled until then is so no more
   let first = 0;
   const read = async (from = 0) => {
     if (++looks === 3) elements = [...controls, ...late].map(toElement);
+    if (isLeft) elements = elements.map((one) => ({ ...one, disabled: false }));
     await new Promise((resolve) => setTimeout(resolve, callMs));
     const where = { accountId: '', paneId: '', finalUrl: 'https://crm.example/?q=Ana', title: '', readAt: 0 };
     const shown = elements.slice((first = from), from + LISTED);
@@ -99,6 +101,7 @@ const site = (
     },
     async leaveField() {
       acts.push('leave');
+      isLeft = true;
       return read();
     },
   });
@@ -282,6 +285,14 @@ test('the last field is left, unless its text was sent', async () => {
   };
   expect(await lastOf(typing('Search', 'who'))).toBe('leave');
   expect(await lastOf(typing('Search', 'who'), enter())).toBe('press Enter');
+});
+
+test('a button that is disabled until the last field has been left is pressed then', async () => {
+  const { acts, run } = site([FORM[0]!, { name: 'Save', disabled: true }]);
+  expect(await run(skillFile([typing('Search', 'who'), click('Save', ALLOWED)]), { who: 'Ana' })).toMatchObject({
+    status: 'done',
+  });
+  expect(acts).toEqual(['type Search Ana', 'leave', 'click Save']);
 });
 
 test('Enter goes to its box, also when nothing was typed there', async () => {

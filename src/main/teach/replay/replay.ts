@@ -210,6 +210,7 @@ export class Replay {
   async #click(step: TeachStep, action: 'click' | 'submit'): Promise<void> {
     const typed = this.#request.file.steps[this.#at - 1];
     if (step.picks && typed?.kind === 'type' && this.#valueFor(typed) === null) return; // nothing was looked for
+    await this.#leaveForButton(step);
     const element = await this.#locate(step);
     const toggle = toggleAt(step, element);
     if (toggle === 'set') return;
@@ -246,6 +247,15 @@ export class Replay {
     const [typed, last] = [this.#request.file.steps[this.#at - 2], this.#request.file.steps[this.#at - 1]];
     if (last?.kind !== 'click' || last.navigates) return false;
     return !last.picks || sameTarget(typed?.target ?? null, step.target);
+  }
+
+  /** Many a button is enabled only once the last field has been left. */
+  async #leaveForButton({ target, picks }: TeachStep): Promise<void> {
+    const { focusedIndex, elements } = this.#page!.scan;
+    if (!target || picks || elements[focusedIndex ?? -1]?.role !== 'textbox') return;
+    const isMeant = ({ role, name }: WebElement) => role === target.role && isNamed(target.name, name, this.#bound);
+    if (elements.some((one) => one.disabled && isMeant(one)))
+      await this.#call(() => this.#port.leaveField(this.#caller, this.#request.file.accountId));
   }
 
   /** Many a page saves each field when it is left, and no step does that with the last one. */

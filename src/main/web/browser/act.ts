@@ -13,7 +13,7 @@ import { metNavigation, runPatiently } from './settle.ts';
 
 /** `index` is a position in the page. */
 export type WebAction =
-  | { action: 'click' | 'submit'; index: number }
+  | { action: 'click' | 'submit'; index: number; isDisabled: boolean }
   | {
       action: 'type';
       index: number;
@@ -27,6 +27,8 @@ export type WebAction =
   | { action: 'press'; key: WebActionKey }
   | { action: 'scroll'; deltaY: number }
   | { action: 'leave' };
+
+const ENABLED_MS = 1000;
 
 /** What has reached the page, for the answer when the time runs out. */
 export interface Progress {
@@ -90,6 +92,16 @@ export const click = async (visit: Visit, index: number, progress: Progress, loo
   if (!(await isSent)) throw windowClosed();
 };
 
+/** Many a button is enabled only once the last field has been left, or some time after. */
+const awaitEnabled = async (visit: Visit, index: number, until: number) => {
+  await step(visit, 'leaveField', null, until);
+  const end = Date.now() + ENABLED_MS;
+  while ((await step(visit, 'isDisabled', index)).isDisabled) {
+    if (Date.now() > end) throw actionRefusal('disabled');
+    await visit.pane.page().pause(KEY_PAUSE_MS);
+  }
+};
+
 const refused = (total: number) => (error: unknown) => {
   if (error instanceof TypingLostError) throw typingLost(error.typed, total);
   throw error instanceof TypingRefusedError ? actionRefusal(error.reason) : error;
@@ -108,6 +120,7 @@ export const perform = async (visit: Visit, input: WebAction, progress: Progress
   const until = Date.now() + visit.limits.probeTimeoutMs;
   mayGoOn(visit);
   await pane.page().focus(); // the title bar may have the keyboard
+  if ('isDisabled' in input && input.isDisabled) await awaitEnabled(visit, input.index, until);
   switch (input.action) {
     case 'click':
       return click(visit, input.index, progress, look);

@@ -81,6 +81,7 @@ export interface Steps {
   /** `isOpened`: a second click on a cell of a table, which opens it to be written. */
   prepare(index: number): StepAnswer<{ x: number; y: number; isOpened: boolean }>;
   confirm(index: number, x: number, y: number): StepAnswer;
+  isDisabled(index: number): StepAnswer<{ isDisabled: boolean }>;
   focus(index: number, replace: boolean, until: number): StepAnswer<{ multiline: boolean; isPicker: boolean }>;
   /** Refuses a field that holds a text, or tells what of the joint is missing at the end of that text. */
   meetText(index: number, joint: string | null): StepAnswer<{ missing: string }>;

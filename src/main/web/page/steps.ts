@@ -154,6 +154,12 @@ export const steps = (page: Prelude): Steps => {
         return isSame && page.isHit(element, x, y) ? { ok: true } : refuse('moved');
       }),
 
+    isDisabled: (index) =>
+      on<{ isDisabled: boolean }>(index, 'no-element', (element) => ({
+        ok: true,
+        isDisabled: page.disabledOf(element),
+      })),
+
     focus: (index, replace, until) =>
       on<{ multiline: boolean; isPicker: boolean }>(index, 'detached', (element) => {
         if (Date.now() > until) return refuse('refused');
