@@ -451,6 +451,12 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
         this.parentElement.nextSibling.innerText = event.clipboardData.getData('text/plain')"></textarea></div><pre></pre></div>`,
     );
     expect(controlsOf(await act(code, 'Code', 'type', { text: 'let a = 1' }))).toEqual(['#0 textbox "Code"']); // not "[empty]"
+    const tags = await it.list(
+      '/tags',
+      `<div><span contenteditable aria-label="Tags" style="padding: 9px" onpaste="event.preventDefault();
+        this.before(event.clipboardData.getData('text/plain') + ' ×')"></span></div>`,
+    );
+    expect(await act(tags, 'Tags', 'type', { text: 'billing' })).toMatchObject({ ok: true });
 
     const refused = await it.list(
       '/refused',

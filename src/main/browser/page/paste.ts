@@ -19,12 +19,13 @@ export const paste = async (focused: () => Element | null, text: string, until: 
   const isLate = Date.now() > until; // the page was frozen
   if (!box || box instanceof HTMLInputElement || isLate) return false;
   if (!text) return true; // what it replaces is selected, and goes by a key
-  // A code editor draws its text beside a hidden box, which it empties at once. What else changes there is no answer.
+  // A code editor draws its text beside a hidden box, and a field of tags a label: both empty the box at once. What else
+  // changes there is no answer.
   const close = (words: string) => words.replace(/[\s\u200B]+/g, '');
   const lastWords = close(text.trimEnd().replace(/^.*[\r\n]/s, '')).slice(-20);
   const around = box.parentElement?.parentElement ?? box.getRootNode(); // it may lie at the top of a shadow root
   const timesShown = () => close(around.textContent ?? '').split(lastWords).length;
-  const held = () => (box instanceof HTMLTextAreaElement ? `${timesShown()} ${box.value}` : box.innerHTML);
+  const held = () => `${timesShown()} ${box instanceof HTMLTextAreaElement ? box.value : box.innerHTML}`;
   const before = held();
   const lines = text.split(/\r?\n/);
   /** Whether the page's own editor takes it. */
