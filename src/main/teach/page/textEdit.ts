@@ -19,7 +19,10 @@ export const textEdit = (before: string, after: string, { isCleared, kind }: Box
   const whole = (edit: TeachEdit) => ({ edit, joint: '', typed: after });
   const kept = before.trimEnd();
   if (!kept.trim()) return whole('filled');
-  if (kind === 'value' || (kind === 'line' && isCleared)) return whole('replaced');
+  // Its comma divides no list.
+  const isAmount = (text: string) => /^[^\d,;|]{0,4}\d+([.,'\s]\d{3})*([.,]\d{1,2})?[^\d,;|]{0,4}$/.test(text);
+  const isWhole = isCleared || (isAmount(kept) && isAmount(after));
+  if (kind === 'value' || (kind === 'line' && isWhole)) return whole('replaced');
 
   if (after.startsWith(kept)) {
     const rest = after.slice(kept.length);
