@@ -375,6 +375,22 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
     await it.call('upload_image', { ...it.aim(after, 'Add photo'), imageId: 'icon' });
     expect(await it.inPage('document.querySelector("[type=file]").files.length')).toBe(1);
     expect(browser.site.got('/clicked')).toEqual([]);
+
+    // The first label only presses its button; the second leaves the hidden box as it was, though the switch is on.
+    const hidden = 'position: absolute; opacity: 0';
+    const switches = await it.list(
+      '/switches',
+      `<button id="gift" role="switch" aria-checked="false" style="${hidden}"
+        onclick="ariaChecked = ariaChecked !== 'true'"></button><label for="gift">Gift</label>
+      <label for="mail">Mail</label> <span onclick="event.preventDefault(); const { checked } = mail;
+        setTimeout(() => (mail.checked = event.target === mail ? checked : !checked))">
+        <input type="checkbox" id="mail" role="switch" style="${hidden}; width: 0"><b>off</b></span>`,
+    );
+    const gift = await act(switches, 'Gift', 'click');
+    expect(controlsOf(await act(gift, 'Mail', 'click'))).toEqual([
+      '#0 checkbox "Gift" [checked]',
+      '#1 checkbox "Mail" (checkbox) [checked]',
+    ]);
   });
 
   test('a field that a page draws itself is used by its box, and one that is covered is not', async () => {
@@ -385,6 +401,7 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
       City: `<input readonly aria-label="City" style="${through}"><b>Lisbon</b>`,
       Country: `<input role="combobox" aria-label="Country" style="${fixed}"><b style="${fixed}">Portugal</b>`,
       Tag: `<b>News</b><input role="combobox" aria-label="Tag" style="opacity: 0; width: 1px; padding: 0; border: 0">`,
+      Topics: `<b>News</b><input readonly aria-haspopup="listbox" aria-label="Topics" style="opacity: 0; height: 1px">`,
       News: `<input type="checkbox" aria-label="News" style="${fixed}; opacity: 0"><i>on</i>`,
       Name: `<input id="name"><label for="name" style="${fixed}">Name</label>`,
     };

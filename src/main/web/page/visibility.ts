@@ -32,7 +32,7 @@ export const visibility = (before: Clickable) => {
 
   const letsMouseThrough = (element: Element) => computedOf(element).pointerEvents === 'none';
   const isMarked = (element: Element) => ['checkbox', 'radio', 'file'].includes(before.inputType(element) ?? '');
-  const isCombobox = (element: Element) => attr(element, 'role')?.toLowerCase() === 'combobox';
+  const isCombobox = (element: Element) => matches(element, '[role=combobox i],input[aria-haspopup=listbox]');
   /** What a page draws for a field: the boxes around it that hold no other control, from the inside out. */
   const boxesAround = (field: Element): Element[] => {
     const isOwn = (other: Element) =>
@@ -50,10 +50,17 @@ export const visibility = (before: Clickable) => {
     const isOnlyIts = around && !isPage(around) && all(around, INTERACTIVE).length === 1 && isShown(around);
     return isOnlyIts && attr(box, 'aria-hidden') !== 'true' ? around : undefined;
   };
+  /** What a page draws beside a hidden switch. A press on the label of many a one leaves the hidden box behind as it was. */
+  const switchDrawnFor = (element: Element): Element | undefined => {
+    const box = isMarked(element) && attr(element, 'role') === 'switch' && hasBox(element) && parentOf(element);
+    const isOnlyIts = box && isShown(box) && !all(box, 'label').length && !closest(box, 'label');
+    return isOnlyIts && all(box, '*').some((part) => part !== element && isShown(part)) ? box : undefined;
+  };
   /** Where a control is clicked: on itself, or on its label or box where a page hides the one to draw its own. */
   const handleOf = (element: Element): Element | undefined => {
     if (isShown(element)) return element;
-    const label = isMarked(element) ? labelsOf(element).find(isShown) : undefined;
+    const isLabelled = isMarked(element) || tag(element) === 'button';
+    const label = isLabelled ? (switchDrawnFor(element) ?? labelsOf(element).find(isShown)) : undefined;
     if (label || !isLaidOut(element) || !hasBox(element)) return label;
     if (tag(element) === 'select') return isSized(element) && !letsMouseThrough(element) ? element : undefined;
     const isDrawnAnew = isMarked(element) || (isCombobox(element) && !closest(parentOf(element)!, '[role=combobox]'));
