@@ -251,6 +251,24 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
     ]);
   });
 
+  test('a list that the page draws shows what is chosen in it, and no hint', async () => {
+    const list = await it.list(
+      '/chosen',
+      `<label for="size">Size</label> <button id="size" role="combobox">Large</button>
+      <label for="city">City</label><div><b>Gent</b> <input id="city" role="combobox"></div>
+      <label for="day">Day</label><div><input id="day" role="combobox"><p>On weekdays only</p></div>
+      <button role="combobox" aria-label="Owner: Ann">Ann</button>
+      <div role="combobox" aria-label="Room">Suite <svg aria-label="Open"></svg></div>`,
+    );
+    expect(controlsOf(list)).toEqual([
+      '#0 select "Size" holds "Large"',
+      '#1 textbox "City" (text) holds "Gent"',
+      '#2 textbox "Day" (text) [empty]',
+      '#3 select "Owner: Ann"',
+      '#4 select "Room" holds "Suite"',
+    ]);
+  });
+
   test('the days of a calendar stand below their month, and are others in the next one', async () => {
     const days = (name: string) =>
       `<table id="${name}" style="float: left"><tr>${Array.from({ length: 31 }, (_, at) => `${at % 7 ? '' : '<tr>'}<td><button>${at + 1}</button>`).join('')}</table>`;

@@ -184,10 +184,12 @@ export const elements = (config: PreludeConfig, flatten: (text: string) => strin
     const isHidden = display === 'none' || (visibility !== 'visible' && computedOf(root).visibility === 'visible');
     return isHidden || attr(element, 'aria-hidden') === 'true';
   };
-  const authoredReader = (isLeftOut: (element: Element, root: Element) => boolean) =>
+  /** With `drawnOnly`, a name that a page gives the whole does not stand for what it shows. */
+  const authoredReader = (isLeftOut: (element: Element, root: Element) => boolean, drawnOnly = false) =>
     reader((element, root) => {
       if (!canBeAuthored(element) || (element !== root && isUnheard(element, root)) || isLeftOut(element, root))
         return '';
+      if (drawnOnly && element === root) return null;
       const words = attr(element, 'aria-label')?.trim() || (tag(element) === 'img' && attr(element, 'alt'));
       return words ? ` ${words} ` : tag(element) === 'br' ? ' ' : null;
     }, true);

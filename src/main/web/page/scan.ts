@@ -51,6 +51,12 @@ export const scan = (
       ? [{ index, text: shortened(value.trim()) }]
       : [];
   };
+  /** Of a list that the page draws, where its name doesn't say it. */
+  const chosenTextOf = (element: Element, index: number) => {
+    const text = shortened(page.chosenText(element));
+    const name = text && page.nameOf(element);
+    return name && !name.includes(text) && !page.credentialSignals(element) ? [{ index, text }] : [];
+  };
   /** Many an editor in a frame is a lone text box. */
   const isTextBox = (inner: Document) => {
     const [box, ...others] = page.all(inner, page.INTERACTIVE);
@@ -105,12 +111,12 @@ export const scan = (
       // A list that the page draws itself is called what is chosen in it.
       const isUnnamed = !name || (role === 'select' && !(kept[index] instanceof HTMLSelectElement));
       const text = (isUnnamed && role !== 'link' && page.captionOf(kept[index]!)) || owners.get(kept[index]!);
-      return text ? [{ index, text }] : [];
+      return text && text !== name ? [{ index, text }] : [];
     }),
     forms: kept.map((element) => forms.indexOf(page.formOf(element))),
     submitters: kept.flatMap((element, index) => (page.submits(element) ? [index] : [])),
     fields: kept.flatMap(fieldOf),
-    fixed: kept.flatMap(fixedTextOf),
+    fixed: [...kept.flatMap(chosenTextOf), ...kept.flatMap(fixedTextOf)],
     lists: kept.flatMap((element, index) => {
       if (!(element instanceof HTMLSelectElement) || page.credentialSignals(element)) return [];
       const labelsOf = (options: Iterable<HTMLOptionElement>) => [...options].map(({ label }) => page.norm(label));

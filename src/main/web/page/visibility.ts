@@ -87,6 +87,22 @@ export const visibility = (before: Clickable) => {
     for (let at: Element | null = element; at && path.length < most; at = parentOf(at)) path.push(at);
     return path;
   };
+  const isOnLineOf = (field: Element, part: Element): boolean => {
+    const { top, height } = boxOf(handleOf(field) ?? field);
+    const line = boxOf(part);
+    return line.top <= top + height / 2 && line.bottom >= top + height / 2;
+  };
+  /** What is chosen in a list that the page draws: in the list itself, or beside its field, which stays empty. */
+  const chosenText = (list: Element): string => {
+    if (!isCombobox(list) || tag(list) === 'select' || get(list as HTMLInputElement, 'value')) return '';
+    const isField = tag(list) === 'input';
+    const read = before.authoredReader(
+      (part, box) => part !== box && (matches(part, `${before.OWN},svg`) || (isField && !isOnLineOf(list, part))),
+      true,
+    );
+    const words = (isField ? boxesAround(list) : [list]).map((box) => before.norm(read(box)));
+    return words.find(Boolean) ?? '';
+  };
   const isPage = (element: Element) => ['html', 'body'].includes(tag(element));
 
   /** What of its box lies on a screen of this size. */
@@ -230,6 +246,7 @@ export const visibility = (before: Clickable) => {
     isHit,
     fieldDrawnAt,
     clipped,
+    chosenText,
     dialogOf,
     sceneryAmong,
     candidateElements,
