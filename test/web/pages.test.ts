@@ -493,6 +493,21 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
     );
     expect(await act(tags, 'Tags', 'type', { text: 'billing' })).toMatchObject({ ok: true });
 
+    const drawn = await it.list(
+      '/drawn',
+      `<div><div><div role="textbox" aria-label="Code" tabindex="0" style="width: 0; height: 19px"></div>
+      <textarea readonly aria-hidden="true"></textarea></div><pre></pre></div>
+      <script>
+        const box = document.querySelector('[role=textbox]');
+        box.editContext = new EditContext();
+        box.onpaste = (event) => {
+          document.querySelector('pre').innerText += event.clipboardData.getData('text/plain');
+        };
+      </script>`,
+    );
+    expect(controlsOf(await act(drawn, 'Code', 'type', { text: 'a\nb' }))).toEqual(['#0 textbox "Code"']);
+    expect(await it.inPage('document.querySelector("pre").innerText')).toBe('a\nb');
+
     const refused = await it.list(
       '/refused',
       `<div><output>0</output><div><textarea aria-label="Code" onpaste="event.preventDefault()"></textarea></div></div>

@@ -25,7 +25,9 @@ export const paste = async (focused: () => Element | null, text: string, until: 
   const lastWords = close(text.trimEnd().replace(/^.*[\r\n]/s, '')).slice(-20);
   const around = box.parentElement?.parentElement ?? box.getRootNode(); // it may lie at the top of a shadow root
   const timesShown = () => close(around.textContent ?? '').split(lastWords).length;
-  const held = () => `${timesShown()} ${box instanceof HTMLTextAreaElement ? box.value : box.innerHTML}`;
+  const editContext: { text: string } | undefined = Reflect.get(box, 'editContext');
+  const ownText = () => (box instanceof HTMLTextAreaElement ? box.value : (editContext?.text ?? box.innerHTML));
+  const held = () => `${timesShown()} ${ownText()}`;
   const before = held();
   const lines = text.split(/\r?\n/);
   /** Whether the page's own editor takes it. */
@@ -49,7 +51,7 @@ export const paste = async (focused: () => Element | null, text: string, until: 
     return at === 0 ? paragraph.innerHTML : `<p style="">${paragraph.innerHTML || '<br>'}</p>`;
   };
   const isTaken = lines.length > 1 && isOfParagraphs && offer(lines.map(toHtml).join(''));
-  if (!isTaken && !offer()) {
+  if (!isTaken && !offer() && !editContext) {
     // Where no element may be, the browser would put each line into one.
     const isPlain = (box as HTMLElement).contentEditable === 'plaintext-only';
     const inner = box.ownerDocument;

@@ -128,8 +128,10 @@ export const elements = (config: PreludeConfig, flatten: (text: string) => strin
   const PLAIN_OPTIONS = ':is(div,li,span)[aria-selected]:not([role]),span[aria-label][tabindex="-1"]:not([role])';
   const ROLES =
     'button link checkbox switch radio textbox searchbox combobox menuitem menuitemcheckbox menuitemradio tab option';
+  /** Beside what an editor takes its keys by, many a page keeps a locked box that nobody sees. */
+  const TEXT_AREA = 'textarea:not([readonly][aria-hidden=true])';
   const INTERACTIVE = [
-    'a[href],button,input,select,textarea,summary,[contenteditable]:not([contenteditable="false"])',
+    `a[href],button,input,select,${TEXT_AREA},summary,[contenteditable]:not([contenteditable="false"])`,
     ...ROLES.split(' ').map((role) => `[role="${role}"]`),
     PLAIN_OPTIONS,
   ].join();

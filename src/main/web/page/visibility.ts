@@ -45,8 +45,9 @@ export const visibility = (before: Clickable) => {
     return boxes;
   };
   /** Many a code editor draws its text around a box that only takes the keys. */
+  const mayOnlyTakeKeys = (box: Element) => tag(box) === 'textarea' || Boolean(Reflect.get(box, 'editContext'));
   const editorAround = (box: Element): Element | undefined => {
-    const around = tag(box) === 'textarea' ? parentOf(box) : null;
+    const around = mayOnlyTakeKeys(box) ? parentOf(box) : null;
     const isOnlyIts = around && !isPage(around) && all(around, INTERACTIVE).length === 1 && isShown(around);
     return isOnlyIts && attr(box, 'aria-hidden') !== 'true' ? around : undefined;
   };
@@ -68,7 +69,7 @@ export const visibility = (before: Clickable) => {
   };
   /** Whether it only takes the keys of an editor: what it holds itself is a line of the text, or nothing. */
   const isKeyBox = (box: Element): boolean => {
-    const around = tag(box) === 'textarea' ? parentOf(box) : null;
+    const around = mayOnlyTakeKeys(box) ? parentOf(box) : null;
     if (!around) return false;
     return handleOf(box) !== box || (!isSized(around) && computedOf(around).overflow === 'hidden');
   };
