@@ -184,6 +184,27 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
     const clicked = await act(await it.list('/grid'), '20', 'click');
     expect(clicked.page).not.toContain('Price');
     expect((await act(clicked, '20', 'click')).page).toContain('textbox "Price"');
+    // Many hear only two presses that come soon after each other. What a single one changes gets no other.
+    const timed = await it.list(
+      '/timed',
+      `<div role="grid" tabindex="0"><div role="row">${['Price', 'Free'].map((text) => `<b role="gridcell" tabindex="-1">${text}</b> `).join('')}</div></div>
+      <script>
+        const [price, seat] = document.querySelectorAll('b');
+        let last = -1000;
+        price.onfocus = seat.onfocus = () => document.querySelector('div').focus();
+        price.onmouseup = ({ timeStamp }) => {
+          if (timeStamp - last < 500) price.innerHTML = '<input aria-label="New price">';
+          last = timeStamp;
+        };
+        seat.onclick = () => (seat.innerText = seat.innerText === 'Free' ? 'Taken' : 'Free');
+      </script>`,
+    );
+    const chosen = await act(timed, 'Price', 'click');
+    expect(chosen.page).not.toContain('New price');
+    const opened = await act(chosen, 'Price', 'click');
+    expect(opened.page).toContain('textbox "New price"');
+    const taken = await act(opened, 'Free', 'click');
+    expect((await act(taken, 'Taken', 'click')).page).toContain('"Free"');
   });
 
   test('a control in a part that the page does not draw is not listed, though a box is shown around it', async () => {

@@ -111,7 +111,6 @@ export class PaneInput {
     isStillThere?: () => boolean | Promise<boolean>,
     leaving?: () => void,
     arrived?: () => Promise<void>,
-    count?: number,
   ): Promise<boolean> {
     const pane = this.#pane;
     pane.watch = null;
@@ -124,7 +123,7 @@ export class PaneInput {
       return false;
     }
     if (pane.closed) return false;
-    await pane.page().click(x, y, leaving, arrived, count);
+    await pane.page().click(x, y, leaving, arrived);
     pane.appendLog(`→ click (${x}, ${y})`);
     pane.recordAction('click', `(${x}, ${y})`);
     return true;

@@ -77,7 +77,7 @@ const leaving = (visit: Visit, progress: Progress) => () => {
 
 /** The element is checked once more when the cursor that the person sees has arrived; with `look`, also when the page knows. */
 export const click = async (visit: Visit, index: number, progress: Progress, look?: () => Promise<unknown>) => {
-  const { x, y, isOpened } = await step(visit, 'prepare', index);
+  const { x, y, isChosen } = await step(visit, 'prepare', index);
   const confirm = async () => {
     await step(visit, 'confirm', index, x, y);
     mayGoOn(visit);
@@ -88,8 +88,11 @@ export const click = async (visit: Visit, index: number, progress: Progress, loo
     await step(visit, 'confirm', index, x, y);
     await look!();
   };
-  const isSent = visit.pane.input.click(x, y, confirm, leaving(visit, progress), look && lookAgain, isOpened ? 2 : 1);
+  const isSent = visit.pane.input.click(x, y, confirm, leaving(visit, progress), look && lookAgain);
   if (!(await isSent)) throw windowClosed();
+  if (!isChosen) return;
+  const cell = await visit.run(stepScript('isClosed', index, x, y)).catch(() => null); // the page has gone
+  if (cell?.ok && cell.isClosed) await visit.pane.page().click(x, y, leaving(visit, progress), undefined, 2);
 };
 
 /** Many a button is enabled only once the last field has been left, or some time after. */

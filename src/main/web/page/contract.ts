@@ -78,8 +78,10 @@ export type StepAnswer<T = object> = ({ ok: true } & T) | { ok: false; reason: S
 
 /** Each finds its element by the position in the last scan. `until` is the time after which nobody waits for it. */
 export interface Steps {
-  /** `isOpened`: a second click on a cell of a table, which opens it to be written. */
-  prepare(index: number): StepAnswer<{ x: number; y: number; isOpened: boolean }>;
+  /** `isChosen`: a cell of a table that a click has chosen before. Another one is to open it. */
+  prepare(index: number): StepAnswer<{ x: number; y: number; isChosen: boolean }>;
+  /** Whether a click on a chosen cell has changed nothing there: most tables open it by a double click. */
+  isClosed(index: number, x: number, y: number): StepAnswer<{ isClosed: boolean }>;
   confirm(index: number, x: number, y: number): StepAnswer;
   isDisabled(index: number): StepAnswer<{ isDisabled: boolean }>;
   focus(index: number, replace: boolean, until: number): StepAnswer<{ multiline: boolean; isPicker: boolean }>;

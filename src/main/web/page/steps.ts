@@ -66,6 +66,13 @@ export const steps = (page: Prelude): Steps => {
     return isTold(page.withoutPrices) || (is.beside.length > 0 && besides[0] === besides[1] && isTold(unnumbered));
   };
 
+  const lastCell = (): { element: Element; markup: string } | undefined => Reflect.get(globalThis, '__evuCell');
+  /** Many a table has the focus itself, and only draws a frame around the cell. */
+  const isChosen = (cell: Element): boolean => {
+    const grid = page.closest(cell, '[role=grid],[role=treegrid],table');
+    return focused() === cell || (lastCell()?.element === cell && grid !== null && page.contains(grid, focused()));
+  };
+
   /** Behind what is there, not before it. What the page selects as the field gets the focus stays selected. */
   const cursorToEnd = (element: Element): boolean => {
     const field = element as HTMLInputElement;
@@ -118,7 +125,7 @@ export const steps = (page: Prelude): Steps => {
 
   return {
     prepare: (index) =>
-      on<{ x: number; y: number; isOpened: boolean }>(index, 'no-element', (element) => {
+      on<{ x: number; y: number; isChosen: boolean }>(index, 'no-element', (element) => {
         if (page.disabledOf(element)) return refuse('disabled');
         Object.assign(globalThis, { __evuAimedAt: aboutOf(element) });
         if (element instanceof HTMLSelectElement) return refuse('list'); // it would open for nobody, or take what lies there
@@ -137,7 +144,7 @@ export const steps = (page: Prelude): Steps => {
           for (const share of handle === element && !isCell ? [0.5] : [0.5, 0.05, 0.95]) {
             const x = Math.round(seen.x + seen.width * share);
             const y = Math.round(seen.y + seen.height * (isCell ? share : 0.5));
-            if (page.isHit(element, x, y)) return { ok: true, x, y, isOpened: isCell && focused() === element };
+            if (page.isHit(element, x, y)) return { ok: true, x, y, isChosen: isCell && isChosen(element) };
           }
         }
         if (!isSeen) return refuse('invisible');
@@ -150,6 +157,8 @@ export const steps = (page: Prelude): Steps => {
         if (!page.visible(element)) return refuse('invisible');
         const aimedAt: About | null = Reflect.get(globalThis, '__evuAimedAt');
         Object.assign(globalThis, { __evuAimedAt: null }); // below the pointer, many a row shows more
+        if (page.isCell(element))
+          Object.assign(globalThis, { __evuCell: { element, markup: get(element, 'outerHTML') } });
         const isSame = aimedAt === null || isSameRecord(element, aimedAt, aboutOf(element));
         return isSame && page.isHit(element, x, y) ? { ok: true } : refuse('moved');
       }),
@@ -159,6 +168,12 @@ export const steps = (page: Prelude): Steps => {
         ok: true,
         isDisabled: page.disabledOf(element),
       })),
+    isClosed: (index, x, y) =>
+      on<{ isClosed: boolean }>(index, 'detached', (element) => {
+        const isSame = lastCell()?.element === element && lastCell()!.markup === get(element, 'outerHTML');
+        const at = focused();
+        return { ok: true, isClosed: isSame && page.isHit(element, x, y) && !(at && page.isTextEntry(at)) };
+      }),
 
     focus: (index, replace, until) =>
       on<{ multiline: boolean; isPicker: boolean }>(index, 'detached', (element) => {
