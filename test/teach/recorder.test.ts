@@ -215,6 +215,34 @@ describe.skipIf(lacks('certificates'))('recording in a real browser', () => {
     expect(edits.slice(1)).toEqual(['added,\n  * ', 'replaced', 'changed', 'replaced']);
   });
 
+  test('what is written into a code editor is a step, and left to the person where it held a text', async () => {
+    const { view, log, click, type, steps } = await record(`
+      <div><div role="textbox" tabindex="0" aria-label="Query" style="height: 9px"></div><p>1</p><pre></pre></div>
+      <div><div style="width: 0; height: 0; overflow: hidden"><textarea aria-label="Script"></textarea></div><p>1</p><pre>let a</pre></div>
+      <div id="chat" role="textbox" aria-label="Chat" contenteditable><i contenteditable="false"
+      style="pointer-events: none">Say something</i></div><script>
+        const [query, script] = document.querySelectorAll('pre'), area = document.querySelector('textarea');
+        const box = document.querySelector('[role=textbox]');
+        box.editContext = new EditContext();
+        box.editContext.addEventListener('textupdate', ({ target, text }) => (query.innerText += text));
+        box.onkeydown = ({ key }) => {
+          if (key === 'Enter') box.editContext.updateText(0, 99, ''); // it holds the line of the cursor
+        };
+        script.onclick = () => area.focus();
+        area.oninput = () => { script.innerText += area.value; area.value = ''; };
+        chat.onkeydown = () => chat.querySelector('i')?.remove();
+      </script>`);
+    await click('[role=textbox]');
+    await type('select');
+    await view.press('Enter');
+    await click('div:has(textarea) > pre');
+    await type('more');
+    await click('#chat');
+    await type('Hello');
+    expect(await steps()).toEqual(['type Query param', 'type Script', 'type Chat param']);
+    expect(log.steps().map(({ edit }) => edit)).toEqual([undefined, 'filled', 'changed', 'filled']);
+  });
+
   test('what the words of a row don’t tell apart is known by its column or its icon, or else by nothing', async () => {
     const icons = ['M1 1', 'M2 2']
       .map((d) => `<button><svg width="9" height="9"><path d="${d}"/></svg></button>`)

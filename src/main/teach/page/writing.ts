@@ -17,26 +17,42 @@ interface Text {
   takenAt?: string;
 }
 
+/** By which an editor can take its text without any element that holds it. */
+interface EditContext extends EventTarget {
+  text: string;
+  selectionStart: number;
+  selectionEnd: number;
+  attachedElements(): Element[];
+}
+
 export type Writing = ReturnType<typeof writing>;
 
 /** What the person has written into the boxes of the page. Fields may take what they hold from them, or change it. */
-export const writing = (textEdit: typeof TextEdit) => {
+export const writing = (textEdit: typeof TextEdit, heldTextOf: (box: Element) => string) => {
   const texts = new WeakMap<Element, Text>();
   /** Since their last report. */
   const edited = new Set<Element>();
 
+  const contextOf = (box: Element): EditContext | undefined => Reflect.get(box, 'editContext');
+  const valueOf = (box: Element): string | undefined => (box as HTMLInputElement).value ?? contextOf(box)?.text;
   /** Costs no layout, but knows no lines in an editor. */
-  const plainIn = (box: Element): string => (box as HTMLInputElement).value ?? box.textContent;
-  const textIn = (box: Element): string => (box as HTMLInputElement).value ?? (box as HTMLElement).innerText;
+  const plainIn = (box: Element): string => valueOf(box) ?? box.textContent;
+  const textIn = (box: Element): string => valueOf(box) ?? (box as HTMLElement).innerText;
   const isEmpty = (box: Element) => !plainIn(box).trim();
+  /** Many a page sets what was typed in another form. */
+  const lettersOf = (text: string) => text.replace(/[^\p{L}\p{N}]/gu, '').toLowerCase();
+  /** What the next letter takes the place of. */
   const isAllSelected = (box: Element) => {
-    const { value, selectionStart, selectionEnd } = box as HTMLInputElement;
-    if (value !== undefined) return selectionStart === 0 && selectionEnd === value.length;
+    const { selectionStart: start, selectionEnd: end } = contextOf(box) ?? (box as HTMLInputElement);
+    const value = valueOf(box);
+    if (value !== undefined) {
+      const held = heldTextOf(box);
+      if (held === value) return start === 0 && end === value.length;
+      return lettersOf(held) === lettersOf(value.slice(start!, end!)); // many a code editor has a box that only takes the keys
+    }
     const selection = getSelection();
     return !selection?.isCollapsed && String(selection).trim() === (box as HTMLElement).innerText.trim();
   };
-  /** Many a page sets what was typed in another form. */
-  const lettersOf = (text: string) => text.replace(/[^\p{L}\p{N}]/gu, '').toLowerCase();
 
   const begun = (box: Element, before: string): Text => {
     const text = { before, after: before, isReported: false, isCleared: false, left: before, lastKey: '', taken: '' };
@@ -47,7 +63,7 @@ export const writing = (textEdit: typeof TextEdit) => {
   const meet = (box: Element): Text => {
     const known = texts.get(box);
     if (known && edited.has(box)) return known;
-    const now = textIn(box);
+    const now = heldTextOf(box);
     return known && lettersOf(known.after) === lettersOf(now) ? known : begun(box, now);
   };
   const noteTaken = (box: Element, text: Text) => {
@@ -59,6 +75,12 @@ export const writing = (textEdit: typeof TextEdit) => {
     text.takenAt = sign ?? (/^[,; ]$/.test(text.lastKey) ? text.lastKey : '');
     text.left = now;
   };
+
+  const heed = (box: Element): void => {
+    const text = texts.get(box);
+    if (text) text.left = plainIn(box);
+  };
+  const heedContext = ({ target }: Event) => (target as EditContext).attachedElements().forEach(heed);
 
   /** What has become of the text of a box. */
   const read = (box: Element) => {
@@ -80,9 +102,10 @@ export const writing = (textEdit: typeof TextEdit) => {
       const text = meet(box);
       if (edited.has(box)) noteTaken(box, text);
       else text.left = plainIn(box);
-      text.isCleared ||= isEmpty(box) || isAllSelected(box);
+      text.isCleared ||= (isEmpty(box) && !heldTextOf(box).trim()) || isAllSelected(box);
       text.lastKey = key;
       edited.add(box);
+      contextOf(box)?.addEventListener('textupdate', heedContext, { capture: true }); // no element hears of it
     },
     /** The box has got another value without a key, as from a calendar or a list of the browser's own. */
     pick(box: Element): void {
@@ -91,16 +114,13 @@ export const writing = (textEdit: typeof TextEdit) => {
       edited.add(box);
     },
     /** Once the box has changed, before the page hears of it. */
-    heed(box: Element): void {
-      const text = texts.get(box);
-      if (text) text.left = plainIn(box);
-    },
+    heed,
     /** Ends with `read`, and from now on a change is another one. */
     report(box: Element) {
       const change = read(box);
       const text = texts.get(box);
       const again = text?.isReported ?? false;
-      if (text) Object.assign(text, { after: textIn(box), isReported: true });
+      if (text) Object.assign(text, { after: heldTextOf(box), isReported: true });
       edited.delete(box);
       return { ...change, again };
     },

@@ -13,7 +13,7 @@ export const teachRecordScript = (echoKey: string): string => `(report) => {
     months: ${WEB_PAGE_MONTHS},
     describe: ${pageFunction('describe')},
     secrets: ${pageFunction('secrets')},
-    writing: ${pageFunction('writing')}(${pageFunction('textEdit')}),
+    writing: ${pageFunction('writing')}(${pageFunction('textEdit')}, (box) => prelude().heldTextOf(box)),
     byHand: ${pageFunction('byHand')}((element) => prelude().isTextEntry(element)),
     fieldPlaces: ${pageFunction('fieldPlaces')}(),
     exactKey: ${pageFunction('exactKey', 'teachExactKey')},

@@ -51,6 +51,12 @@ export const clickable = (before: Elements) => {
   /** Where a whole list or panel looks as if it could be clicked, its rows can. */
   const isArea = (element: Element) => matches(element, LISTS) || boxOf(element).height > MAX_HEIGHT;
 
+  /** Some tables draw a row so only below the pointer. What each of its cells does is another thing. */
+  const isOnlyPointedAt = (element: Element) =>
+    matches(element, `:is(${ROWS}):hover:has([role=gridcell])`) &&
+    [get(element, 'previousElementSibling'), get(element, 'nextElementSibling')].some(
+      (other) => other && matches(other, ROWS) && computedOf(other).cursor !== 'pointer',
+    );
   const isKept = (element: Element | null) => element !== null && computedOf(element).userSelect === 'none';
   /** An icon that the styles draw. The page keeps the mouse from selecting it, as it is there to be pressed. */
   const isIcon = (element: Element) =>
@@ -75,7 +81,7 @@ export const clickable = (before: Elements) => {
       if (!contains(body, element) || (passed && contains(passed, element))) return parts.has(element);
       const isClosed = matches(element, CLOSED);
       if (!isClosed && ++asked > MAX_ASKED) return false;
-      const hasHand = !isClosed && getComputedStyle(element).cursor === 'pointer';
+      const hasHand = !isClosed && getComputedStyle(element).cursor === 'pointer' && !isOnlyPointedAt(element);
       if (hasHand) add(isArea(element) ? rowsIn(element) : [element]);
       else if (!isClosed && (matches(element, REACHED_ROWS) || isListedCell(element) || isIcon(element)))
         add([element]);

@@ -36,9 +36,8 @@ export const scan = (
   const hasFocus = active !== null && !['html', 'body'].includes(page.tag(active));
   const fieldOf = (element: Element, index: number) => {
     if (!page.isTextEntry(element) || page.credentialOf(element) || page.isKeyBox(element)) return [];
-    const isBox = page.isFormControl(element);
     const { body, hands: its } = page.editorIn(element) ?? { body: element as HTMLElement, hands };
-    const text = (isBox ? get(element as HTMLInputElement, 'value') : get(body, 'innerText')).trim();
+    const text = page.heldTextOf(element).trim();
     const by = its.botOf(body) ?? null;
     return [{ index, isEmpty: !text, by, text: by === null ? '' : text }];
   };

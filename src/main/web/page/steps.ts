@@ -205,8 +205,7 @@ export const steps = (page: Prelude): Steps => {
 
     meetText: (index, joint) =>
       on<{ missing: string }>(index, 'detached', (element) => {
-        const text =
-          get(element as HTMLInputElement, 'value') ?? get(page.editorIn(element)?.body ?? element, 'innerText');
+        const text = page.heldTextOf(element);
         const isEmpty = !text.trim();
         if (joint === null) {
           // What a search was for is nobody's text.

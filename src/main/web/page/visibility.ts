@@ -45,9 +45,9 @@ export const visibility = (before: Clickable) => {
     return boxes;
   };
   /** Many a code editor draws its text around a box that only takes the keys. */
-  const mayOnlyTakeKeys = (box: Element) => tag(box) === 'textarea' || Boolean(Reflect.get(box, 'editContext'));
+  const hasEditContext = (box: Element) => Boolean(Reflect.get(box, 'editContext'));
   const editorAround = (box: Element): Element | undefined => {
-    const around = mayOnlyTakeKeys(box) ? parentOf(box) : null;
+    const around = tag(box) === 'textarea' || hasEditContext(box) ? parentOf(box) : null;
     const isOnlyIts = around && !isPage(around) && all(around, INTERACTIVE).length === 1 && isShown(around);
     return isOnlyIts && attr(box, 'aria-hidden') !== 'true' ? around : undefined;
   };
@@ -69,9 +69,24 @@ export const visibility = (before: Clickable) => {
   };
   /** Whether it only takes the keys of an editor: what it holds itself is a line of the text, or nothing. */
   const isKeyBox = (box: Element): boolean => {
-    const around = mayOnlyTakeKeys(box) ? parentOf(box) : null;
+    if (hasEditContext(box)) return true;
+    const around = tag(box) === 'textarea' ? parentOf(box) : null;
     if (!around) return false;
     return handleOf(box) !== box || (!isSized(around) && computedOf(around).overflow === 'hidden');
+  };
+  /** What a person sees written in a field. */
+  const heldTextOf = (field: Element): string => {
+    const around = isKeyBox(field) ? (editorAround(field) ?? parentOf(parentOf(field)!)) : null;
+    const shown = (element: Element) => get(element as HTMLElement, 'innerText');
+    // Without the numbers of its lines. Of a long text, such an editor draws those in view.
+    if (around) return shown(around).replace(/\u200B|^\d+$/gm, '');
+    const editor = before.editorIn(field)?.body ?? field;
+    // Some editors write "Say something" into themselves until somebody has.
+    const hints = all(editor, '[contenteditable=false]').filter(letsMouseThrough);
+    return (
+      get(field as HTMLInputElement, 'value') ??
+      hints.map(shown).reduce((text, hint) => text.replace(hint, ''), shown(editor))
+    );
   };
   const visible = (element: Element) => handleOf(element) !== undefined;
   const showsFrame = (frame: Element): boolean =>
@@ -242,6 +257,7 @@ export const visibility = (before: Clickable) => {
     ...before,
     handleOf,
     isKeyBox,
+    heldTextOf,
     visible,
     showsFrame,
     isHit,
