@@ -376,7 +376,7 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
     expect(controlsOf(list)).toEqual([
       '#0 select "Country" [chosen: ""] options: "", "Brazil", "Portugal"',
       '#1 select "Rights" [takes several; chosen: "Read"] options: "Read", "Write", "Sign"',
-      '#2 select "City"',
+      '#2 select "City" holds "Any"',
       '#3 select "Day" [chosen: "Jan 30"] options: "Jan 30", "Jan 31"',
     ]);
     const choose = (name: string, text: string, more = {}) => act(list, name, 'type', { text, ...more });
