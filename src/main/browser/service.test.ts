@@ -77,9 +77,9 @@ const pages: Record<string, string> = {
     <button onclick="opener.postMessage('Connected', '*'); window.close()" ${at(0, 0)}>Allow</button>`,
   '/next': `<a target="_blank" ${at(0, 0)}>Next</a><script>
     const number = Number(location.search.slice(1));
-    document.title = 'Page ' + number;
     document.querySelector('a').href = '?' + (number + 1);
-    window.open('/ticket')</script>`,
+    const unasked = window.open('/ticket');
+    setInterval(() => { if (unasked.closed) document.title = 'Page ' + number; }, 10)</script>`,
   '/colours': `<title>Colours</title><input ${at(0, 0)}><button ${at(0, 100)}>Go</button>
     <select ${at(0, 200)}><option>Red</option><option>Dark green</option><option>Dark blue</option></select>
     <input readonly ${at(0, 300)}><input type="date" ${at(0, 400)}><my-tile tabindex="0" ${at(0, 500)}></my-tile>
