@@ -1,4 +1,5 @@
 import type { Handlers } from '@halvek/shared/ipc/channels/index';
+import { ignoreGone } from '../../runtime/commandError.ts';
 import type { Comments } from './comments/comments.ts';
 import type { BrowserPaneService } from './service.ts';
 
@@ -9,15 +10,27 @@ export const browserHandlers = (browser: BrowserPaneService) => {
     return pane.state;
   };
 
+  /** Their next key is for the page, as in any browser. */
+  const byPerson = (paneId: string) => {
+    const pane = browser.find(paneId);
+    pane?.raise().catch(ignoreGone);
+    return pane;
+  };
+
   return {
     'browser:bounds': ({ paneId, visible, ...rect }) => {
       browser.setBounds(paneId, rect, visible);
       return { ok: true }; // in any case: the layout of the page must not fail
     },
     'browser:state': ({ paneId }) => browser.require(paneId).state,
-    'browser:navigate': async ({ paneId, url }) =>
-      (await browser.find(paneId)?.load(url, 'person')) ?? { ok: false, message: 'pane does not exist' },
-    'browser:history': async ({ paneId, action }) => ({ ok: await browser.require(paneId).move(action) }),
+    'browser:navigate': async ({ paneId, url }) => {
+      const answer = await byPerson(paneId)?.load(url, 'person');
+      return answer ?? { ok: false, message: 'pane does not exist' };
+    },
+    'browser:history': async ({ paneId, action }) => {
+      byPerson(paneId);
+      return { ok: await browser.require(paneId).move(action) };
+    },
     'browser:answer': async ({ paneId, questionId, accept, text }) => {
       await browser.require(paneId).answer(questionId, accept, text);
       return { ok: true };

@@ -23,6 +23,7 @@ import { Runtime } from '../../runtime/runtime.ts';
 import type { Writer } from '../../runtime/hands.ts';
 import type { View } from '../../runtime/view.ts';
 import type { Window } from '../../runtime/window.ts';
+import { browserHandlers } from './handlers.ts';
 import { TypingRefusedError, TypingStoppedError } from './input.ts';
 import { PaneRouter } from '../panes/router.ts';
 import { oneEngine } from '../panes/testing.ts';
@@ -227,7 +228,8 @@ test('a pane loads pages, tells of them, and goes back', async () => {
 test('a key or button that means "back" leads back, unless the page has a use for it', async () => {
   const pane = await open('/shop');
   onTestFinished(() => router.close(pane.id));
-  await pane.load(`${address}/cart`);
+  const typed = { paneId: pane.id, url: `${address}/cart` };
+  expect(await browserHandlers(panes)['browser:navigate'](typed)).toMatchObject({ ok: true });
   const page = await pane.page().debug();
   const press = async (key: string, modifiers: number) => {
     const event = {
@@ -239,7 +241,7 @@ test('a key or button that means "back" leads back, unless the page has a use fo
     await page.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...event });
     await page.send('Input.dispatchKeyEvent', { type: 'keyUp', ...event });
   };
-  await pane.page().focus();
+  expect(await pane.page().hasFocus()).toBe(true); // as after an address in any browser
   await press('ArrowLeft', 1);
   await expect.poll(() => pane.title).toBe('Shop');
   const event = { x: 50, y: 50, button: 'forward', clickCount: 1 } as const;
