@@ -64,7 +64,9 @@ function AddressField({ url, onNavigate }: { url: string; onNavigate: (url: stri
     setBusy(true);
     const opened = await onNavigate(address);
     setBusy(false);
-    if (opened) setTyped(null);
+    // A server that does not answer takes minutes, and the person can be typing into a terminal by then.
+    const isElsewhere = !document.activeElement?.matches('body, controlledframe, .browser-bar *');
+    if (opened || isElsewhere) setTyped(null);
     else requestAnimationFrame(() => field.current?.focus()); // to mend the address, which stays
   };
   return (
