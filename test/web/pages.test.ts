@@ -634,15 +634,16 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
     expect(await saved()).toBe('Aalst;Moved;Moved twice;x;Ghent;');
   });
 
-  test('a button that waits for the last field to be left is pressed, and one that stays disabled is not', async () => {
+  test('a button that waits for the last field to be left is pressed, and one that stays disabled or is at work is not', async () => {
     const list = await it.list(
       '/waits',
       `<input aria-label="Amount" onblur="setTimeout(() => { document.querySelector('button').disabled = !value; }, 100)">
-      <button disabled onclick="document.title += 'Paid'">Pay</button>`,
+      <button disabled onclick="document.title += 'Paid'; disabled = true; setTimeout(() => { disabled = false; }, 600)">Pay</button>`,
     );
     expect((await act(list, 'Pay', 'click')).message).toContain('disabled');
     await act(list, 'Amount', 'type', { text: '5' });
-    await act(list, 'Pay', 'click');
+    const paid = await act(list, 'Pay', 'click');
+    expect((await act(paid, 'Pay', 'click')).message).toContain('disabled');
     expect(await it.inPage('document.title')).toBe('Paid');
   });
 
