@@ -187,9 +187,9 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
     // Many hear only two presses that come soon after each other. What a single one changes gets no other.
     const timed = await it.list(
       '/timed',
-      `<div role="grid" tabindex="0"><div role="row">${['Price', 'Free'].map((text) => `<b role="gridcell" tabindex="-1">${text}</b> `).join('')}</div></div>
+      `<div role="grid" tabindex="0"><div role="row">${['Price', 'Free', 'Buy'].map((text) => `<b role="gridcell" tabindex="-1">${text}</b> `).join('')}</div></div>
       <script>
-        const [price, seat] = document.querySelectorAll('b');
+        const [price, seat, buy] = document.querySelectorAll('b');
         let last = -1000;
         price.onfocus = seat.onfocus = () => document.querySelector('div').focus();
         price.onmouseup = ({ timeStamp }) => {
@@ -197,6 +197,7 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
           last = timeStamp;
         };
         seat.onclick = () => (seat.innerText = seat.innerText === 'Free' ? 'Taken' : 'Free');
+        buy.onclick = () => setTimeout(() => document.body.append(' Bought'), 50);
       </script>`,
     );
     const chosen = await act(timed, 'Price', 'click');
@@ -204,7 +205,10 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
     const opened = await act(chosen, 'Price', 'click');
     expect(opened.page).toContain('textbox "New price"');
     const taken = await act(opened, 'Free', 'click');
-    expect((await act(taken, 'Taken', 'click')).page).toContain('"Free"');
+    const freed = await act(taken, 'Taken', 'click');
+    expect(freed.page).toContain('"Free"');
+    await act(await act(freed, 'Buy', 'click'), 'Buy', 'click');
+    expect(await it.inPage('document.body.innerText.match(/Bought/g).length')).toBe(2);
   });
 
   test('a control in a part that the page does not draw is not listed, though a box is shown around it', async () => {

@@ -57,6 +57,9 @@ export const clickable = (before: Elements) => {
     [get(element, 'previousElementSibling'), get(element, 'nextElementSibling')].some(
       (other) => other && matches(other, ROWS) && computedOf(other).cursor !== 'pointer',
     );
+  /** By which the page says that a press does something there. */
+  const showsHand = (cell: Element) =>
+    computedOf(cell).cursor === 'pointer' && !isOnlyPointedAt(closest(cell, ROWS) ?? cell);
   const isKept = (element: Element | null) => element !== null && computedOf(element).userSelect === 'none';
   /** An icon that the styles draw. The page keeps the mouse from selecting it, as it is there to be pressed. */
   const isIcon = (element: Element) =>
@@ -100,5 +103,5 @@ export const clickable = (before: Elements) => {
     return pressed !== null && pressed !== row && contains(row, pressed);
   };
 
-  return { ...before, isCell, partSeeker, clickableParts, isOfAnother };
+  return { ...before, isCell, showsHand, partSeeker, clickableParts, isOfAnother };
 };

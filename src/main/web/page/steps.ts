@@ -66,11 +66,18 @@ export const steps = (page: Prelude): Steps => {
     return isTold(page.withoutPrices) || (is.beside.length > 0 && besides[0] === besides[1] && isTold(unnumbered));
   };
 
-  const lastCell = (): { element: Element; markup: string } | undefined => Reflect.get(globalThis, '__evuCell');
-  /** Many a table has the focus itself, and only draws a frame around the cell. */
+  /** The cell of a table that was pressed last, as it was before, with the words of the whole page. */
+  const lastCell = (): { element: Element; markup: string; words: string } | undefined =>
+    Reflect.get(globalThis, '__evuCell');
+  const allWords = () => page.fingerprint(page.withoutPassing(page.textIn(document.body)));
+  /**
+   * A press has chosen it, and done nothing else: another one is to open it. Many a table has the focus itself, and only draws a
+   * frame around the cell.
+   */
   const isChosen = (cell: Element): boolean => {
-    const grid = page.closest(cell, '[role=grid],[role=treegrid],table');
-    return focused() === cell || (lastCell()?.element === cell && grid !== null && page.contains(grid, focused()));
+    const [last, grid] = [lastCell(), page.closest(cell, '[role=grid],[role=treegrid],table')];
+    const hasFocus = focused() === cell || (grid !== null && page.contains(grid, focused()));
+    return last?.element === cell && hasFocus && !page.showsHand(cell) && last.words === allWords();
   };
 
   /** Behind what is there, not before it. What the page selects as the field gets the focus stays selected. */
@@ -157,8 +164,10 @@ export const steps = (page: Prelude): Steps => {
         if (!page.visible(element)) return refuse('invisible');
         const aimedAt: About | null = Reflect.get(globalThis, '__evuAimedAt');
         Object.assign(globalThis, { __evuAimedAt: null }); // below the pointer, many a row shows more
-        if (page.isCell(element))
-          Object.assign(globalThis, { __evuCell: { element, markup: get(element, 'outerHTML') } });
+        if (page.isCell(element)) {
+          const __evuCell = { element, markup: get(element, 'outerHTML'), words: allWords() };
+          Object.assign(globalThis, { __evuCell });
+        }
         const isSame = aimedAt === null || isSameRecord(element, aimedAt, aboutOf(element));
         return isSame && page.isHit(element, x, y) ? { ok: true } : refuse('moved');
       }),
@@ -170,8 +179,9 @@ export const steps = (page: Prelude): Steps => {
       })),
     isClosed: (index, x, y) =>
       on<{ isClosed: boolean }>(index, 'detached', (element) => {
-        const isSame = lastCell()?.element === element && lastCell()!.markup === get(element, 'outerHTML');
-        const at = focused();
+        const [last, at] = [lastCell(), focused()];
+        const isSame =
+          last?.element === element && last.markup === get(element, 'outerHTML') && last.words === allWords();
         return { ok: true, isClosed: isSame && page.isHit(element, x, y) && !(at && page.isTextEntry(at)) };
       }),
 
