@@ -35,9 +35,12 @@ export class SessionUsage {
     this.#metrics.turns++;
   }
 
-  /** The CLI itself tells what all until now has cost. */
+  /**
+   * The CLI itself tells what all until now has cost. After a run that was killed, its sum lacks what that one has spent, so
+   * it never falls below what the requests cost at known prices.
+   */
   costIs(usd: number): void {
-    this.#usd = usd;
+    this.#usd = this.#metrics.isEstimated ? usd : Math.max(usd, this.#usd);
     delete this.#metrics.isEstimated;
   }
 

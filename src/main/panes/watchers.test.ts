@@ -188,6 +188,14 @@ describe('Claude Code', () => {
     expect(metrics().at(-1)!.usd).toBe(0.502);
   });
 
+  test('a sum in which the CLI has forgotten a run that was killed takes nothing back', () => {
+    const watcher = watch();
+    const sum = { type: 'cost-state', totalCostUSD: 0.5 };
+    write(claudeSessionFile('/shop', 's1'), jsonl(ended, sum, ended, sum));
+    watcher.flush();
+    expect(metrics().at(-1)!.usd).toBe(0.502);
+  });
+
   test('a long path has the name that the real CLI gave it', () => {
     const cwd = `/tmp/evu-real-yGBloD/shop/${'a'.repeat(120)}/${'b'.repeat(100)}`;
     expect(claudeSessionFile(cwd, 's1')).toMatch(/\/-tmp-[\w-]{195}-plhh95\/s1.jsonl$/);
