@@ -2,19 +2,30 @@ import { useMemo } from 'react';
 
 /** The draft into which the person writes, also while none of its fields is there. */
 let written: string | null = null;
+const fields = new Map<HTMLElement, string>();
 
-/** For who has just begun what the draft's first field is about to come for. */
+const goOn = () => {
+  if (document.activeElement !== document.body) return; // they write elsewhere by now
+  [...fields].findLast(([, draftId]) => draftId === written)?.[0].focus();
+};
+
+/** For who has just begun what the draft's next field is about to come for. */
 export const writeNextIn = (draftId: string): void => {
   written = draftId;
 };
 
-/** For text fields that take each other's place: who writes in one of a draft goes on in the next. */
+/** For text fields that take each other's place: who writes in one of a draft goes on in another, or in the next. */
 export const useSharedKeyboard = (draftId: string | null) =>
   useMemo(
     () => ({
       ref: (field: HTMLElement | null) => {
-        const isFree = document.activeElement === document.body;
-        if (isFree && written !== null && written === draftId) field?.focus();
+        if (!field || draftId === null) return;
+        fields.set(field, draftId);
+        goOn();
+        return () => {
+          fields.delete(field);
+          queueMicrotask(goOn); // it is still there
+        };
       },
       onFocus: () => void (written = draftId),
       onBlur: () => void (written = null),

@@ -4,6 +4,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest';
 import { refuse, type Replies } from '../fakeBridge/fakeBridge.ts';
 import { sampleSnapshot } from '../fakeBridge/sample.ts';
 import { createSampleBridge } from '../fakeBridge/sampleBridge.ts';
+import { useSharedKeyboard } from '../kit/index.ts';
 import { useTour } from '../onboarding/tour.ts';
 import { emptyAppState, useApp } from '../store/app.ts';
 import { useDraftFiles } from '../store/drafts.ts';
@@ -130,6 +131,23 @@ test('a message stays with its mission until the maestro has accepted it', async
   fireEvent.click(button('Send'));
   await waitFor(() => expect(field().value).toBe(''));
   expect(screen.queryByText('login.png')).toBeNull();
+});
+
+test.each(['Enter', 'the button'])('who sends a message with %s writes on below the pane of its maestro', async (way) => {
+  use({ 'mission:sendMessage': { accepted: true } });
+  const MaestroLine = () => <textarea aria-label="To the maestro" {...useSharedKeyboard('passkeys')} />;
+  render(<MaestroLine />);
+  show({ status: 'paused' });
+  const field = screen.getByRole('textbox', { name: /^Message/ });
+  act(() => field.focus());
+  fireEvent.change(field, { target: { value: 'Go on' } });
+  if (way === 'Enter') fireEvent.keyDown(field, { key: way });
+  else {
+    act(() => button('Send').focus());
+    fireEvent.click(button('Send'));
+  }
+  act(() => app().upsertMission({ ...passkeys, status: 'running' }));
+  await waitFor(() => expect(document.activeElement?.getAttribute('aria-label')).toBe('To the maestro'));
 });
 
 test('the rail lists what is live, and says where an agent waits', () => {

@@ -1,6 +1,6 @@
 import { type Mission, MISSION_ENDED } from '@halvek/shared/domain/mission';
 import { useState } from 'react';
-import { Button, FIELD_COMPACT, Problem, useAction, useSendOnce, useSharedKeyboard } from '../../kit/index.ts';
+import { Button, FIELD_COMPACT, Problem, useAction, useSendOnce, useSharedKeyboard, writeNextIn } from '../../kit/index.ts';
 import { useDraft } from '../../store/drafts.ts';
 import { useText } from '../../texts.ts';
 import { AttachmentChips, useAttachments } from '../../voice/index.ts';
@@ -28,7 +28,10 @@ export function ReopenMessage({ mission }: { mission: Mission }) {
   };
   const { submit, sending } = useSendOnce(text, setText, sendPart, missionId);
   const { error, run } = useAction();
-  const send = () => void run(submit);
+  const send = () => {
+    writeNextIn(missionId); // also who has pressed the button
+    void run(submit);
+  };
   return (
     <div className="panel-foot grid gap-2">
       <AttachmentChips files={files} onRemove={remove} compact />
