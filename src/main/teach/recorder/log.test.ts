@@ -40,6 +40,27 @@ test('a typed value becomes one parameter, and stays out of later names and path
   expect(last()).toMatchObject({ page: `${SITE}/people/*/*`, target: { name: 'See [typed value]' } });
 });
 
+test('what a field takes after its last value was sent is another parameter, unless it is the same text', () => {
+  const { log, tell, type } = started();
+  const echoOf = (value: string) => echoKit(log.echoState().key).remember(value);
+  const click = (act: string) => tell({ t: 'click', target: { role: 'button', name: 'Add' }, act });
+  const enter = (name: string, role: string, more = {}) => {
+    type('Name', { echo: echoOf(name), ...more });
+    tell({ t: 'select', target: { role: 'select', name: 'Role' }, echo: echoOf(role) });
+  };
+  enter('Ana', 'Owner');
+  click('none');
+  enter('Anna', 'Guest', { edit: 'replaced' });
+  click('send');
+  enter('Bob', 'Owner');
+  click('send');
+  enter('Anna', 'Guest', { again: true }); // the page leaves the last one there
+  type('Name', { echo: echoOf('Anne'), again: true });
+  const used = log.steps().flatMap(({ value }) => (value?.kind === 'param' ? value.param : []));
+  expect(used).toEqual(['name', 'role', 'name', 'role', 'name_2', 'role_2', 'name', 'role', 'name']);
+  expect(log.params().map(({ name }) => name)).toEqual(['name', 'role', 'name_2', 'role_2']);
+});
+
 test('a replay opens the page that was asked for, not the sign-in to which the site led', () => {
   const log = new TeachLog(SITE, `${SITE}/people?page=2`);
   log.navigation(0, 'https://accounts.example/login');

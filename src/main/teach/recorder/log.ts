@@ -1,6 +1,12 @@
 import { randomBytes } from 'node:crypto';
 import { BOT_TEACH_MAX_STEPS, type TeachParam } from '@halvek/shared/domain/teach/skill';
-import { isOnTheWay, TeachStep, type TeachTarget, type TeachValue } from '@halvek/shared/domain/teach/step';
+import {
+  isOnTheWay,
+  type TeachEdit,
+  TeachStep,
+  type TeachTarget,
+  type TeachValue,
+} from '@halvek/shared/domain/teach/step';
 import { isSameWebOrigin, isWebUrl, MAX_WEB_URL } from '@halvek/shared/domain/web/account';
 import { MAX_WEB_SCROLL } from '@halvek/shared/domain/web/page';
 import type { RequestChannel } from '../../../runtime/watch.ts';
@@ -154,11 +160,12 @@ export class TeachLog {
     if (step && maySend) this.#sends.settleAct(step, act);
   }
 
-  #selected(where: Where, { target: raw, byHand }: EventOf<'select'>): void {
+  #selected(where: Where, { target: raw, byHand, echo }: EventOf<'select'>): void {
     const target = raw && this.#targetOf(raw);
     const last = this.#list.at(-1);
     if (last?.kind === 'select' && last.page === where.page && sameTarget(last.target, target)) return; // changed again
-    const value = target && this.#valueOf(target, where, target.credential, byHand);
+    const isNext = target !== null && this.#hasGivenAway(target, where, 'replaced');
+    const value = target && this.#valueOf(target, where, target.credential, byHand, { value: echo.join(), isNext });
     if (this.#add({ ...where, kind: 'select', target, value, confirm: raw?.inDialog ?? false })) this.#typedYet = true;
   }
 
@@ -231,9 +238,11 @@ export class TeachLog {
     const wordsBeside = ({ nearby }: TeachTarget) => nearby.replace(/[^\p{L}]/gu, '');
     const isAnother = event.captioned && followed && wordsBeside(followed.target!) !== wordsBeside(target);
     const isSecret = isOfSignIn || (followed && !isAnother) || event.secretShape;
+    const isNext = !again && this.#hasGivenAway(target, where, edit);
+    const entry = { place, value: event.echo.join(), isNext };
     const fields = {
       ...where,
-      value: this.#valueOf(target, where, isSecret, isEmptied || edit === 'changed', place),
+      value: this.#valueOf(target, where, isSecret, isEmptied || edit === 'changed', entry),
       edit,
       ...(joint && { joint }),
       ...(event.takenAt !== undefined && { takenAt: event.takenAt }),
@@ -250,6 +259,13 @@ export class TeachLog {
     if (isOfCode && !event.named && !event.inTable) this.#shortSteps.add(step);
     else this.#shortSteps.delete(step);
     this.#redactShortRun();
+  }
+
+  /** Whether what this field gets now is no correction of its last value: that was sent, or any press has emptied it. */
+  #hasGivenAway(target: TeachTarget, { page }: Where, edit: TeachEdit): boolean {
+    const isItsValue = (step: TeachStep) => step.value && step.page === page && sameTarget(step.target, target);
+    const last = this.#list.findLastIndex(isItsValue);
+    return last >= 0 && this.#list.slice(last).some((step) => isAct(step) && (step.sends || edit === 'filled'));
   }
 
   /** Nothing but their places tells such fields apart, and a table can have another record there by now. */
@@ -282,10 +298,10 @@ export class TeachLog {
     { page }: Where,
     isSecret: boolean,
     isNone: boolean,
-    place?: number,
+    entry: Parameters<ParamSlots['nameFor']>[2],
   ): TeachValue | null {
     if (isSecret) return { kind: 'redacted' };
-    return isNone ? null : { kind: 'param', param: this.#slots.nameFor(target, page, place) };
+    return isNone ? null : { kind: 'param', param: this.#slots.nameFor(target, page, entry) };
   }
 
   #clean(text: string | undefined): string {

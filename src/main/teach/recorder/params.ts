@@ -26,24 +26,37 @@ export const sameTarget = (a: TeachTarget | null, b: TeachTarget | null): boolea
 export const isCredentialTarget = (target: TeachTarget): boolean =>
   isWebCredentialField(target) || isWebCredentialField({ ...target, name: target.label });
 
-/** One field on one page is one parameter, however often it is filled. */
-export class ParamSlots {
-  readonly #slots: { name: string; target: TeachTarget; page: string; place: number | undefined }[] = [];
+interface Entry {
+  /** Of a field without a name. */
+  place?: number;
+  /** Digests of the value; empty for a short one. */
+  value: string;
+  /** The field has given its last value away, as for one of several new customers. */
+  isNext: boolean;
+}
 
-  nameFor(target: TeachTarget, page: string, place?: number): string {
-    const known = this.#slots.find(
-      (slot) => slot.page === page && slot.place === place && sameTarget(slot.target, target),
+/** One field on one page is one parameter, unless it takes several values one after the other. */
+export class ParamSlots {
+  /** The one that was used last is at the end. */
+  readonly #slots: { name: string; target: TeachTarget; page: string; place: number | undefined; value: string }[] = [];
+
+  nameFor(target: TeachTarget, page: string, { place, value, isNext }: Entry): string {
+    const at = this.#slots.findLastIndex(
+      (slot) =>
+        slot.page === page &&
+        slot.place === place &&
+        sameTarget(slot.target, target) &&
+        (!isNext || (value !== '' && slot.value === value)),
     );
-    if (known) return known.name;
-    const name = freeParamName(target, this.#slots);
-    this.#slots.push({ name, target, page, place });
+    const name = at < 0 ? freeParamName(target, this.#slots) : this.#slots.splice(at, 1)[0]!.name;
+    this.#slots.push({ name, target, page, place, value });
     return name;
   }
 
   paramsOf(steps: readonly TeachStep[]): TeachParam[] {
-    return this.#slots
-      .filter(({ name }) => steps.some(({ value }) => value?.kind === 'param' && value.param === name))
+    const names = new Set(steps.flatMap(({ value }) => (value?.kind === 'param' ? value.param : [])));
+    return [...names]
       .slice(0, BOT_TEACH_MAX_PARAMS)
-      .map(({ name }) => ({ name, description: '', required: true, example: null }));
+      .map((name) => ({ name, description: '', required: true, example: null }));
   }
 }
