@@ -133,22 +133,25 @@ test('a message stays with its mission until the maestro has accepted it', async
   expect(screen.queryByText('login.png')).toBeNull();
 });
 
-test.each(['Enter', 'the button'])('who sends a message with %s writes on below the pane of its maestro', async (way) => {
-  use({ 'mission:sendMessage': { accepted: true } });
-  const MaestroLine = () => <textarea aria-label="To the maestro" {...useSharedKeyboard('passkeys')} />;
-  render(<MaestroLine />);
-  show({ status: 'paused' });
-  const field = screen.getByRole('textbox', { name: /^Message/ });
-  act(() => field.focus());
-  fireEvent.change(field, { target: { value: 'Go on' } });
-  if (way === 'Enter') fireEvent.keyDown(field, { key: way });
-  else {
-    act(() => button('Send').focus());
-    fireEvent.click(button('Send'));
-  }
-  act(() => app().upsertMission({ ...passkeys, status: 'running' }));
-  await waitFor(() => expect(document.activeElement?.getAttribute('aria-label')).toBe('To the maestro'));
-});
+test.each(['Enter', 'the button'])(
+  'who sends a message with %s writes on below the pane of its maestro',
+  async (way) => {
+    use({ 'mission:sendMessage': { accepted: true } });
+    const MaestroLine = () => <textarea aria-label="To the maestro" {...useSharedKeyboard('passkeys')} />;
+    render(<MaestroLine />);
+    show({ status: 'paused' });
+    const field = screen.getByRole('textbox', { name: /^Message/ });
+    act(() => field.focus());
+    fireEvent.change(field, { target: { value: 'Go on' } });
+    if (way === 'Enter') fireEvent.keyDown(field, { key: way });
+    else {
+      act(() => button('Send').focus());
+      fireEvent.click(button('Send'));
+    }
+    act(() => app().upsertMission({ ...passkeys, status: 'running' }));
+    await waitFor(() => expect(document.activeElement?.getAttribute('aria-label')).toBe('To the maestro'));
+  },
+);
 
 test('the rail lists what is live, and says where an agent waits', () => {
   render(<MissionSidebar />);

@@ -1,6 +1,14 @@
 import { type Mission, MISSION_ENDED } from '@halvek/shared/domain/mission';
 import { useState } from 'react';
-import { Button, FIELD_COMPACT, Problem, useAction, useSendOnce, useSharedKeyboard, writeNextIn } from '../../kit/index.ts';
+import {
+  Button,
+  FIELD_COMPACT,
+  Problem,
+  useAction,
+  useSendOnce,
+  useSharedKeyboard,
+  writeNextIn,
+} from '../../kit/index.ts';
 import { useDraft } from '../../store/drafts.ts';
 import { useText } from '../../texts.ts';
 import { AttachmentChips, useAttachments } from '../../voice/index.ts';
