@@ -109,14 +109,14 @@ test.each([
 
 test('panes stay as the person has arranged them while others open and close', () => {
   const panes = (ids: string) => ids.split('').map((id) => ({ id }) as Pane);
-  app().patch({ panes: panes('abcd') });
-  app().reorderPanes('d', 'a');
   const order = (ids: string) => {
     app().patch({ panes: panes(ids) });
     return app()
       .panes.map(({ id }) => id)
       .join('');
   };
+  expect(['badc', 'abcd'].map(order)).toEqual(['badc', 'abcd']); // nobody has arranged them
+  app().reorderPanes('d', 'a');
   expect(['abcd', 'acd', 'acde', 'xacde'].map(order)).toEqual(['dabc', 'dac', 'dace', 'dxace']);
 });
 

@@ -84,6 +84,7 @@ export interface AppState extends Pick<AppSnapshot, MirroredKey> {
   gridLayout: string;
   focusedPaneId: string | null;
   maximizedPaneId: string | null;
+  hasArrangedPanes: boolean; // the person has: their order holds, not the main process'
   promptKinds: Record<string, PromptKind | null>; // by pane; null: answered
   sidebarCollapsed: boolean;
   voiceOpen: boolean;
@@ -159,6 +160,7 @@ export const emptyAppState: AppState = {
   gridLayout: '2x2',
   focusedPaneId: null,
   maximizedPaneId: null,
+  hasArrangedPanes: false,
   promptKinds: {},
   sidebarCollapsed: false,
   voiceOpen: false,
@@ -181,6 +183,9 @@ export const upsert = <T extends WithId>(list: readonly T[], item: T, place: 'fi
   return place === 'first' ? [item, ...list] : [...list, item];
 };
 
+const inOrder = ({ hasArrangedPanes, panes }: AppState, next: Pane[]): Pane[] =>
+  hasArrangedPanes ? keepArranged(panes, next) : next;
+
 /** What the shell remembers of panes, without those that are gone. */
 const withPanes = (state: AppState, panes: Pane[]): Partial<AppState> => {
   const alive = new Set(panes.map(({ id }) => id));
@@ -199,10 +204,11 @@ export const useApp = create<AppState & AppActions>()((set) => ({
   ...emptyAppState,
 
   hydrate: (snapshot) =>
-    set({
+    set((state) => ({
       ...Object.fromEntries(
         [...reconciledKeys, ...replacedKeys].map((key) => [key, snapshot[key] ?? emptyAppState[key]]),
       ),
+      panes: inOrder(state, snapshot.panes),
       ready: true,
       settings: snapshot.settings,
       discoveredModels: syncDiscoveredModels(snapshot.discoveredModels),
@@ -210,17 +216,15 @@ export const useApp = create<AppState & AppActions>()((set) => ({
       // After a restart the panes of a mission show at once, not only when the user has picked it again.
       activeMissionId: missionAtWork(snapshot.panes, snapshot.activeWorkspaceId),
       screen: snapshot.onboarded ? 'cockpit' : 'onboarding',
-    }),
+    })),
 
   patch: (partial) =>
     set((state) => {
       const next: Record<string, unknown> = {};
       if (partial.discoveredModels) syncDiscoveredModels(partial.discoveredModels);
       for (const key of reconciledKeys) {
-        const list = partial[key] as WithId[] | undefined;
-        if (!list) continue;
-        const old = state[key] as WithId[];
-        next[key] = reconcileById(old, key === 'panes' ? keepArranged(old, list) : list);
+        const list = key === 'panes' ? partial.panes && inOrder(state, partial.panes) : partial[key];
+        if (list) next[key] = reconcileById(state[key] as WithId[], list as WithId[]);
       }
       for (const key of [...replacedKeys, 'settings'] as const) {
         if (partial[key] !== undefined) next[key] = partial[key];
@@ -270,7 +274,11 @@ export const useApp = create<AppState & AppActions>()((set) => ({
     ),
   focusPane: (focusedPaneId) => set({ focusedPaneId }),
   toggleMaximize: (id) => set((state) => ({ maximizedPaneId: state.maximizedPaneId === id ? null : id })),
-  reorderPanes: (from, to) => set((state) => ({ panes: movePane(state.panes, from, to) })),
+  reorderPanes: (from, to) =>
+    set((state) => {
+      const panes = movePane(state.panes, from, to);
+      return panes === state.panes ? state : { panes, hasArrangedPanes: true };
+    }),
 
   setGridLayout: (gridLayout) => set({ gridLayout }),
   toggleSidebar: () => set((state) => ({ sidebarCollapsed: !state.sidebarCollapsed })),
