@@ -22,10 +22,12 @@ export const secrets = (page: Prelude) => {
   /** Bare text names the fields of a record to fill in. Where there is hardly another field, it may say "We sent you this". */
   const captionIn = (box: Element) => (companyOf(box).length > SIGN_IN_MAX ? page.captionOf(box) : '');
 
+  const wordsOf = (box: Element) => page.flatten(`${page.nameOf(box)} ${page.labelText(box, page.authoredText)}`);
+
   /** A few digits are a code only where the page asks for one, or does not say what it asks for. */
   const asksForCode = (box: Element) => {
     if (!(box instanceof HTMLInputElement)) return false;
-    const named = page.flatten(`${page.nameOf(box)} ${page.labelText(box, page.authoredText)}`).trim();
+    const named = wordsOf(box).trim();
     // There, "Code" is a product's, and "Check digit" an account's.
     if (page.isInTable(box)) return /\b(code|codigo)\b/.test(named) && SENT_CODE.test(named);
     const words = named || page.flatten(captionIn(box));
@@ -73,9 +75,14 @@ export const secrets = (page: Prelude) => {
   };
 
   /** The cells of a code have no names but "Digit 1" and the like. */
-  const hasOwnName = (box: Element) => {
-    const named = page.flatten(`${page.nameOf(box)} ${page.labelText(box, page.authoredText)}`);
-    return /\p{L}{2}/u.test(named) && !/\b(digits?|digitos?|codes?|codigos?|characters?|caracter(es)?)\b/.test(named);
+  const hasOwnName = (box: Element) =>
+    /\p{L}{2}/u.test(wordsOf(box)) &&
+    !/\b(digits?|digitos?|codes?|codigos?|characters?|caracter(es?)?)\b/.test(wordsOf(box));
+  /** Or "Box 1 of 6", where each takes a single letter. */
+  const isNumbered = (box: Element, cells: Element[]) => {
+    const bareName = (cell: Element) => wordsOf(cell).replace(/\d/g, '');
+    const namesakes = cells.filter((cell) => bareName(cell) === bareName(box));
+    return namesakes.length >= CELLS_MIN && namesakes.every((cell) => (cell as HTMLInputElement).maxLength === 1);
   };
   /** Many a record holds such a number of the person's, and opens no account by it. */
   const isSignIn = (box: Element) =>
@@ -92,7 +99,8 @@ export const secrets = (page: Prelude) => {
     for (let above = page.parentOf(box), level = 0; above && level < 3; above = page.parentOf(above), level++) {
       const cells = boxesIn(above).filter(isShort);
       if (cells.some(page.credentialOf)) return 'credential';
-      if (cells.length >= CELLS_MIN) return cells.every(hasOwnName) ? 'withheld' : 'credential';
+      if (cells.length >= CELLS_MIN)
+        return cells.every(hasOwnName) && !isNumbered(box, cells) ? 'withheld' : 'credential';
     }
     return 'withheld';
   };
