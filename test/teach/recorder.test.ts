@@ -172,9 +172,16 @@ describe.skipIf(lacks('certificates'))('recording in a real browser', () => {
 
   test('Enter sends in a chat, and begins a line elsewhere', async () => {
     const { view, click, type, steps } = await record(`<textarea id="chat" aria-label="Chat"></textarea>
-      <textarea id="letter" aria-label="Letter"></textarea><script>chat.oninput = () => {
+      <textarea id="letter" aria-label="Letter"></textarea>
+      <div id="reply" role="textbox" aria-label="Reply" contenteditable></div><script>chat.oninput = () => {
         if (chat.value.endsWith('t')) setTimeout(() => (chat.value = ''), 50);
-      }</script>`);
+      };
+      const hint = '<i contenteditable="false" style="pointer-events: none">Say something</i>';
+      reply.innerHTML = hint;
+      reply.onkeydown = ({ key }) => {
+        if (key === 'Enter') setTimeout(() => (reply.innerHTML = hint));
+        else reply.querySelector('i')?.remove();
+      };</script>`);
     await click('#chat');
     await type('Hi');
     await view.press('Enter');
@@ -184,7 +191,12 @@ describe.skipIf(lacks('certificates'))('recording in a real browser', () => {
     await type('Hi');
     await view.press('Enter');
     await type('Ana');
-    expect(await steps()).toEqual(['type Chat param', 'press Chat sends', 'type Letter param']);
+    await click('#reply');
+    await type('Hi');
+    await view.press('Enter');
+    await vi.waitUntil(() => view.run('reply.innerText === "Say something"'), soon);
+    const sent = (box: string) => [`type ${box} param`, `press ${box} sends`];
+    expect(await steps()).toEqual([...sent('Chat'), 'type Letter param', ...sent('Reply')]);
   });
 
   test('a text that was there is added to, replaced or changed', async () => {

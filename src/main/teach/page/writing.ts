@@ -29,6 +29,7 @@ export type Writing = ReturnType<typeof writing>;
 
 /** What the person has written into the boxes of the page. Fields may take what they hold from them, or change it. */
 export const writing = (textEdit: typeof TextEdit, heldTextOf: (box: Element) => string) => {
+  const HINT_MAX = 200;
   const texts = new WeakMap<Element, Text>();
   /** Since their last report. */
   const edited = new Set<Element>();
@@ -38,7 +39,8 @@ export const writing = (textEdit: typeof TextEdit, heldTextOf: (box: Element) =>
   /** Costs no layout, but knows no lines in an editor. */
   const plainIn = (box: Element): string => valueOf(box) ?? box.textContent;
   const textIn = (box: Element): string => valueOf(box) ?? (box as HTMLElement).innerText;
-  const isEmpty = (box: Element) => !plainIn(box).trim();
+  /** An editor can hold a hint of its own, and a code editor its text elsewhere. That costs a layout. */
+  const isEmpty = (box: Element) => plainIn(box).length <= HINT_MAX && !heldTextOf(box).trim();
   /** Many a page sets what was typed in another form. */
   const lettersOf = (text: string) => text.replace(/[^\p{L}\p{N}]/gu, '').toLowerCase();
   /** What the next letter takes the place of. */
@@ -102,7 +104,7 @@ export const writing = (textEdit: typeof TextEdit, heldTextOf: (box: Element) =>
       const text = meet(box);
       if (edited.has(box)) noteTaken(box, text);
       else text.left = plainIn(box);
-      text.isCleared ||= (isEmpty(box) && !heldTextOf(box).trim()) || isAllSelected(box);
+      text.isCleared ||= isEmpty(box) || isAllSelected(box);
       text.lastKey = key;
       edited.add(box);
       contextOf(box)?.addEventListener('textupdate', heedContext, { capture: true }); // no element hears of it
