@@ -56,7 +56,14 @@ export class TallTerminal {
       this.#isHeld = false;
       this.#follow();
     });
-    const end = useApp.subscribe(() => this.#onStatus(paneOf(paneId)?.status));
+    let place = useApp.getState().panes.indexOf(pane!);
+    const end = useApp.subscribe(({ panes }) => {
+      const before = place;
+      place = panes.findIndex(({ id }) => id === paneId);
+      this.#onStatus(panes[place]?.status);
+      // An element that moves in the page is no longer scrolled.
+      if (place !== before) requestAnimationFrame(() => (host.scrollTop = this.#top));
+    });
     this.#ends = [() => drawn.dispose(), () => typed.dispose(), end];
     terminal.attachCustomWheelEventHandler((event) => !this.#turn(event));
   }

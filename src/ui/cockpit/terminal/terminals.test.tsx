@@ -9,6 +9,7 @@ import { createEmulator } from './emulator.ts';
 import { hostTerminal } from './hostTerminal.ts';
 import { PaneTerminal } from './PaneTerminal.tsx';
 import { TerminalLifecycle } from './TerminalLifecycle.tsx';
+import { TallTerminal } from './tallTerminal.ts';
 import { attachTerminal, disposeTerminal } from './terminals.ts';
 
 afterEach(() => {
@@ -209,6 +210,25 @@ test('a terminal that changed its size while hidden also follows when its place 
   end();
   disposeTerminal('pane-shell-6');
   expect(bridge.inputs('pane:resize').map(({ cols }) => cols)).toEqual([57, 60, 90, 60]);
+});
+
+test('a terminal that is higher than its place shows the same rows after its pane has moved', async () => {
+  createSampleBridge().install();
+  useApp.setState({ ...emptyAppState, panes: sampleSnapshot.panes });
+  const host = document.createElement('div');
+  Object.defineProperty(host, 'clientHeight', { value: 100 });
+  const { terminal } = attachTerminal('pane-pilot-2', host);
+  vi.spyOn(Element.prototype, 'getBoundingClientRect').mockReturnValue(new DOMRect(0, 0, 400, 10));
+  await new Promise<void>((resolve) => terminal.write('\n'.repeat(29), resolve));
+  const tall = new TallTerminal('pane-pilot-2', terminal, host);
+  tall.measure();
+  expect(host.scrollTop).toBe(200);
+  useApp.getState().reorderPanes('pane-pilot-2', 'pane-shell-6');
+  host.scrollTop = 0; // as the browser does
+  await nextFrame();
+  expect(host.scrollTop).toBe(200);
+  tall.dispose();
+  disposeTerminal('pane-pilot-2');
 });
 
 test('a link opens when it is a web address, and clicked on once: who marks it wants to copy it', () => {
