@@ -27,6 +27,7 @@ import { linesOf, proseText } from '../../maestro/render/text.ts';
 import { userEcho } from '../../panes/echo.ts';
 import type { WholeContext } from '../core/context.ts';
 import { say } from '../texts.ts';
+import { writtenIn } from '../missions/personsWords.ts';
 import { isOpen, missionFailures, respawnTimes } from './exit.ts';
 import type { MaestroRuns } from './index.ts';
 import { createMaestroNews } from './news.ts';
@@ -156,10 +157,11 @@ export const createMaestroRuns = (ctx: WholeContext): MaestroRuns => {
 
   /** In a new pane, so that nobody answers words that they no longer see. What the maestro has yet to hear follows it. */
   const showTalk = ({ id, unheard }: Mission) => {
-    const talk = state.missionLists
-      .getMissionTalk(id)
-      .filter(({ from, text }) => from === 'maestro' || !unheard.some((message) => message.trim() === text))
-      .map(({ from, text }) => (from === 'maestro' ? proseText(text) : userEcho(linesOf(text))));
+    const talk = state.missionLists.getMissionTalk(id).map(({ from, text }) => {
+      if (from === 'maestro') return proseText(text);
+      const written = unheard.some((message) => message.trim() === text) ? '' : writtenIn(text);
+      return written && userEcho(linesOf(written), from === 'board' ? say('viaBoard') : undefined);
+    });
     if (talk.length > 0) state.maestroPanes?.push(id, talk.join(''));
   };
 

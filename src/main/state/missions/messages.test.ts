@@ -153,13 +153,16 @@ test('the new pane of a mission that goes on shows what was said before, and sta
   await state.panes.createPane({ workspaceId: 'w1', adapter: 'shell' });
   await state.missions.startMission('m1');
   await state.panes.createPane({ workspaceId: 'w1', adapter: 'claude', missionId: 'm1' });
-  await state.missions.sendUserMessage('m1', 'A shop,\nwith a cart');
+  const sketch = { path: '/sketch.png', name: 'sketch.png', mime: 'image/png', size: 9 };
+  await state.missions.sendUserMessage('m1', 'A shop,\nwith a cart', [sketch]);
   maestro.run.options.onOutput(JSON.stringify({ text: '', say: ['Which colour?'] }));
+  await state.missions.closeMissionByUser('m1');
   state.missions.pauseMission('m1');
   echo.text = ''; // it goes with its pane
   await state.missions.sendUserMessage('m1', 'Blue');
   expect(echo.text).toMatch(/A shop,\r\nwith a cart[^]*Which colour\?/);
   expect(echo.text.match(/Blue/g)).toHaveLength(1);
+  expect(echo.text).not.toMatch(/sketch\.png|mission_finish/); // the app's own words for the maestro
   const places = snapshot.panes.map(({ index, agentId, missionId }) => [index, missionId, agentId]);
   expect(places).toEqual([
     [1, null, null],

@@ -11,7 +11,7 @@ export const CLOSE_CONFIRMED =
 export const ONLY_FILES = '(No message text — see the attached files below.)';
 
 /** Without what the app adds: the list of attached files, and the text of a page on which they have commented. */
-const writtenIn = (message: string): string => {
+export const writtenIn = (message: string): string => {
   if (message === CLOSE_CONFIRMED) return '';
   return commentsIn(message) ?? message.split('\n\n[USER ATTACHMENTS]\n')[0]!.replace(ONLY_FILES, '');
 };
