@@ -636,6 +636,21 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
     expect(page).toContain('[alert] the page said "There is no Ghent"');
     expect((await it.call('page_act', { stateToken, action: 'press', key: 'Tab' })).page).not.toContain('[alert]');
     expect(await saved()).toBe('Aalst;Moved;Moved twice;x;Ghent;');
+
+    // The first writes its text itself, and tells of the change as it is left. The second takes only what is chosen below.
+    const strict = await it.list(
+      '/strict',
+      `<input aria-label="Amount" onkeypress="event.preventDefault(); value += event.key"
+        onblur="dispatchEvent(new Event('change'))" onchange="sent.value += value + ';'">
+      <input aria-label="Town" autocomplete="off" onchange="value = ''; options.innerHTML = ''"
+        oninput="setTimeout(() => (options.innerHTML = '<li role=option onmousedown=&quot;event.preventDefault(); town(this)&quot;>Gent'), 200)">
+      <ul id="options"></ul><output id="sent"></output>
+      <script>const town = (option) => { sent.value += option.innerText; options.innerHTML = ''; };</script>`,
+    );
+    await act(strict, 'Amount', 'type', { text: '12' });
+    const asked = await act(strict, 'Town', 'type', { text: 'Ge' });
+    await act(asked, 'Gent', 'click');
+    expect(await it.inPage('sent.value')).toBe('12;Gent');
   });
 
   test('a button that waits for the last field to be left is pressed, and one that stays disabled or is at work is not', async () => {

@@ -9,7 +9,7 @@ import type { ActionAsk } from '../targets.ts';
 import { actionRefusal, typingLost, windowClosed } from './refusals.ts';
 import { showsListed, type Visit } from './scan.ts';
 import { pressedScript, stepScript } from './scripts.ts';
-import { metNavigation, runPatiently } from './settle.ts';
+import { metNavigation, runPatiently, settleAndSample } from './settle.ts';
 
 /** `index` is a position in the page. */
 export type WebAction =
@@ -108,6 +108,12 @@ const awaitEnabled = async (visit: Visit, index: number, until: number) => {
   }
 };
 
+const finishText = async (visit: Visit, index: number) => {
+  const { maySuggest } = await step(visit, 'maySuggest', index);
+  if (maySuggest) await settleAndSample(visit.run, visit.limits, visit.signal);
+  await step(visit, 'finishText', index);
+};
+
 const refused = (total: number) => (error: unknown) => {
   if (error instanceof TypingLostError) throw typingLost(error.typed, total);
   throw error instanceof TypingRefusedError ? actionRefusal(error.reason) : error;
@@ -149,8 +155,9 @@ export const perform = async (visit: Visit, input: WebAction, progress: Progress
       const isTyped = pane.input.type(text, how);
       if (!(await isTyped.catch(refused(text.length)))) throw windowClosed();
       if (input.replace && !text) await pane.input.press('Backspace').catch(refused(0)); // nothing has replaced the selection
+      progress.sent = true;
       // A skill goes on by itself, and leaves the field.
-      if (!isTaught) await step(visit, 'finishText', input.index).catch(() => signal.throwIfAborted()); // the page may have moved on
+      if (!isTaught) await finishText(visit, input.index).catch(() => signal.throwIfAborted()); // the page may have moved on
       break;
     }
     case 'choice': {

@@ -90,7 +90,12 @@ export interface Steps {
   /** Remembers that this bot types here: only its own text is shown to it. */
   own(index: number, botId: string, replaces: boolean, text: string): StepAnswer;
   setPicker(index: number, value: string, until: number): StepAnswer;
-  /** Tells the page that the text is whole: many a page takes it over or saves it only then. The cursor stays there. */
+  /** Whether the page may answer a text there with suggestions, soon after. */
+  maySuggest(index: number): StepAnswer<{ maySuggest: boolean }>;
+  /**
+   * Tells the page that the text is whole, unless it suggests others: many a page takes it over or saves it only then. The
+   * cursor stays there.
+   */
   finishText(index: number): StepAnswer;
   /**
    * `among` is for lists that take several options: what becomes of those chosen before. `judged` is what was written there

@@ -94,20 +94,25 @@ export const steps = (page: Prelude): Steps => {
   const isPlaced = ({ value, selectionEnd }: HTMLInputElement) =>
     String(getSelection()) !== '' || (selectionEnd !== null && /^[^\p{L}\p{N}]*_/u.test(value.slice(selectionEnd)));
 
-  const noteChange = (field: Element) => {
-    field.dispatchEvent(new Event('change', { bubbles: true }));
-    // The browser says the same once more when the field is left, and many a page would save it twice.
-    const isOver = new AbortController();
-    const listen = (type: string, hear: (event: Event) => void) =>
-      field.getRootNode().addEventListener(type, (event) => event.isTrusted && event.target === field && hear(event), {
-        capture: true,
-        signal: isOver.signal,
-      });
-    listen('input', () => isOver.abort());
-    listen('change', (event) => {
-      isOver.abort();
-      event.stopImmediatePropagation();
-    });
+  /**
+   * The browser tells of a change when a field is left, if it has not yet and no script has written there since. So it is
+   * left and entered again, of which the page hears nothing else.
+   */
+  const noteChange = (field: HTMLElement) => {
+    const FOCUS = ['blur', 'focusout', 'focus', 'focusin'];
+    const hide = (event: Event) => event.composedPath()[0] === field && event.stopImmediatePropagation();
+    for (const type of FOCUS) addEventListener(type, hide, { capture: true });
+    get(field, 'blur').call(field);
+    const now = focused();
+    if (!now || page.tag(now) === 'body') get(field, 'focus').call(field, { preventScroll: true });
+    for (const type of FOCUS) removeEventListener(type, hide, { capture: true });
+  };
+  /** Many a page takes a text for whole only with one of the suggestions that it has put below, and else empties the field. */
+  const isAsked = (field: Element): boolean => {
+    const listed = new Set<Element>(Reflect.get(globalThis, '__evuWebElements'));
+    return page
+      .candidateElements()
+      .some((one) => !listed.has(one) && page.visible(one) && !page.isOnLineOf(field, one));
   };
 
   const focusInFrame = (
@@ -251,10 +256,15 @@ export const steps = (page: Prelude): Steps => {
         return { ok: true };
       }),
 
+    maySuggest: (index) =>
+      on<{ maySuggest: boolean }>(index, 'detached', (element) => ({
+        ok: true,
+        maySuggest: page.matches(element, '[autocomplete=off i],[aria-autocomplete],[aria-haspopup],[role=combobox i]'),
+      })),
     finishText: (index) =>
       on<object>(index, 'detached', (element) => {
         const isBots = focused() === element && !hands.isUnsent(element) && !hands.isSearch(element);
-        if (isBots && !page.isEditingHost(element) && !page.isFrame(element)) noteChange(element);
+        if (isBots && !page.isEditingHost(element) && !page.isFrame(element) && !isAsked(element)) noteChange(element);
         return { ok: true };
       }),
 

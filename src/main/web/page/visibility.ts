@@ -263,6 +263,7 @@ export const visibility = (before: Clickable) => {
     isHit,
     fieldDrawnAt,
     clipped,
+    isOnLineOf,
     chosenText,
     dialogOf,
     sceneryAmong,
