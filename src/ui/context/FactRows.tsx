@@ -1,5 +1,5 @@
 import type { ContextFact } from '@halvek/shared/domain/contextEngine/knowledge';
-import { Minus, Pin, PinOff, Plus, Trash2, TriangleAlert, Undo2 } from 'lucide-react';
+import { Minus, Pin, PinOff, Plus, Trash2, TriangleAlert } from 'lucide-react';
 import { memo, useCallback, useState } from 'react';
 import { Badge, RequestButton } from '../kit/index.ts';
 import { fmtRate, PROVENANCE_COLOR, stepConfidence } from './format.ts';
@@ -98,20 +98,12 @@ const FactRow = memo(function FactRow({ fact, onPatch }: { fact: ContextFact; on
           aria-pressed={pinned}
           {...sending({ pinned: !pinned })}
         />
-        {isInvalid && !fact.supersededBy ? (
-          <RequestButton
-            label={t('contextEngine.facts.restore')}
-            icon={<Undo2 className="icon" />}
-            request={() => onPatch({ factId, invalidate: false })}
-          />
-        ) : (
-          <RequestButton
-            danger
-            label={t('contextEngine.facts.invalidate')}
-            icon={<Trash2 className="icon" />}
-            {...sending({ invalidate: true })}
-          />
-        )}
+        <RequestButton
+          danger
+          label={t('contextEngine.facts.invalidate')}
+          icon={<Trash2 className="icon" />}
+          {...sending({ invalidate: true })}
+        />
       </div>
     </li>
   );

@@ -35,7 +35,7 @@ test('figures round halves up', () => {
   expect([stepConfidence(0.75, -0.1), stepConfidence(0.75, 0.1), stepConfidence(1, 0.1)]).toEqual([0.7, 0.9, 1]);
 });
 
-test('a fact is corrected in its place, also back again, and what a model wrote stays text', async () => {
+test('a fact is corrected in its place, and what a model wrote stays text', async () => {
   await open('Facts');
   const row = within((await screen.findByText('Prices')).closest('li')!);
   fireEvent.click(row.getByLabelText('Decrease confidence'));
@@ -43,8 +43,6 @@ test('a fact is corrected in its place, also back again, and what a model wrote 
   fireEvent.click(row.getByLabelText('Invalidate'));
   await row.findByText('Invalidated');
   expect(row.getByLabelText<HTMLButtonElement>('Pin').disabled).toBe(true);
-  fireEvent.click(row.getByLabelText('Restore'));
-  await waitFor(() => expect(row.queryByText('Invalidated')).toBeNull());
   expect(subjects()[0]).toBe('Prices');
   screen.getByText(/<b>add<\/b>/);
 });

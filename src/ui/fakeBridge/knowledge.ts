@@ -177,7 +177,7 @@ export const knowledgeReplies = (): Replies => {
       return (facts()[at] = ContextFact.parse({
         ...facts()[at],
         ...patch,
-        ...(invalidate !== undefined && { invalidAt: invalidate ? Date.now() : null }),
+        ...(invalidate && { invalidAt: Date.now() }),
       }));
     },
     'contextEngine:episodes': () => [...CARDS, 'Passkey sign-in'].map(sampleEpisode),

@@ -79,7 +79,6 @@ export const contextEngine = {
     pin: 'Pin',
     unpin: 'Unpin',
     invalidate: 'Invalidate',
-    restore: 'Restore',
     confidenceUp: 'Increase confidence',
     confidenceDown: 'Decrease confidence',
   },

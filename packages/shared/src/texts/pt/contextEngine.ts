@@ -82,7 +82,6 @@ export const contextEngine: Translation<typeof en> = {
     pin: 'Fixar',
     unpin: 'Desafixar',
     invalidate: 'Invalidar',
-    restore: 'Restaurar',
     confidenceUp: 'Aumentar a confiança',
     confidenceDown: 'Diminuir a confiança',
   },
