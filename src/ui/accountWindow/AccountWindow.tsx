@@ -1,5 +1,5 @@
 import type { AccountWindowState } from '@halvek/shared/ipc/accountWindow';
-import { ArrowLeft, Check, Copy, RotateCw, ShieldCheck } from 'lucide-react';
+import { ArrowLeft, RotateCw, ShieldCheck } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
 import { call, on } from '../../runtime/page/bridge.ts';
 import { PageDownloads } from '../cockpit/browser/PageDownloads.tsx';
@@ -7,7 +7,6 @@ import { PageQuestionBar } from '../cockpit/browser/PageQuestionBar.tsx';
 import { WindowButtons } from '../frame/titleBar/TitleBar.tsx';
 import { IconButton } from '../kit/IconButton.tsx';
 import { isMac } from '../kit/platform.ts';
-import { useCopy } from '../kit/useCopy.ts';
 import { setLocale, useText } from '../texts.ts';
 
 /** The frame around the page of a web account. The main process lays that page over the hole. */
@@ -79,19 +78,12 @@ export default function AccountWindow() {
 
 /** People type their password by what this says: the host is never cut, and no user name stands before it. */
 function Address({ url }: { url: string }) {
-  const t = useText();
-  const { isCopied, copy } = useCopy();
   const parsed = URL.parse(url);
   if (!parsed?.host) return null;
   return (
-    <>
-      <span className="flex min-w-min flex-1 font-mono text-[12px]">
-        <span className="flex-none whitespace-nowrap">{parsed.origin}</span>
-        <span className="cut faint w-0 grow">{parsed.pathname + parsed.search}</span>
-      </span>
-      <IconButton label={t(isCopied ? 'browser.urlCopied' : 'browser.urlCopy')} onClick={() => copy(url)}>
-        {isCopied ? <Check className="icon accent" /> : <Copy className="icon" />}
-      </IconButton>
-    </>
+    <span className="flex min-w-min flex-1 font-mono text-[12px]">
+      <span className="flex-none whitespace-nowrap">{parsed.origin}</span>
+      <span className="cut faint w-0 grow">{parsed.pathname + parsed.search}</span>
+    </span>
   );
 }

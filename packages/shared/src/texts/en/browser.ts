@@ -3,8 +3,6 @@ export const browser = {
   forward: 'Forward',
   reload: 'Reload',
   urlLabel: 'Address',
-  urlCopy: 'Copy address',
-  urlCopied: 'Copied',
   urlPlaceholder: 'Type a URL and press Enter',
   annotate: 'Comment',
   annotating: 'Commenting',

@@ -6,8 +6,6 @@ export const browser: Translation<typeof en> = {
   forward: 'Avançar',
   reload: 'Recarregar',
   urlLabel: 'Endereço',
-  urlCopy: 'Copiar endereço',
-  urlCopied: 'Copiado',
   urlPlaceholder: 'Digite uma URL e aperte Enter',
   annotate: 'Comentar',
   annotating: 'Comentando',
