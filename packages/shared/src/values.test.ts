@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { cutText, definedOnly, hasWords, own, roundHalfUp } from './values.ts';
+import { cutText, definedOnly, isFoundBy, own, roundHalfUp } from './values.ts';
 
 test('a table holds only its own entries', () => {
   expect(own({ a: 1 }, 'a')).toBe(1);
@@ -31,9 +31,9 @@ test.each([
 
 test.each([
   ['joao', true],
-  [' SILVA joão ', true],
+  [' JOÃO da ', true],
   ['', true],
   ['João Lima', false],
-])('a search for "%s" among João Silva’s words: %s', (typed, isFound) => {
-  expect(hasWords(['João da Silva', 'joao@example.com'], typed)).toBe(isFound);
+])('a search for "%s" finds João da Silva: %s', (typed, isFound) => {
+  expect(isFoundBy(typed, 'João da Silva')).toBe(isFound);
 });

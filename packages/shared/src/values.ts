@@ -38,13 +38,8 @@ export const sanitizeOneLine = (text: string, max: number): string =>
 
 const plain = (text: string): string => text.normalize('NFD').replace(/\p{M}/gu, '').toLowerCase();
 
-/** For a list that is searched while the person types: each of their words is in there, whatever its accents and capitals. */
-export const hasWords = (texts: readonly string[], typed: string): boolean => {
-  const text = plain(texts.join('\n'));
-  return plain(typed)
-    .split(/\s+/)
-    .every((word) => text.includes(word));
-};
+/** For a list that is searched while the person types: "joao" finds João. */
+export const isFoundBy = (typed: string, text: string): boolean => plain(text).includes(plain(typed.trim()));
 
 /** An address as people type it: without a scheme, it gets this one. null for what is no address. */
 export const parseTypedUrl = (typed: string, scheme: 'http' | 'https'): URL | null => {

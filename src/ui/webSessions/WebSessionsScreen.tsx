@@ -1,6 +1,6 @@
 import type { WebAccount } from '@halvek/shared/domain/web/account';
 import { isWebLoginTerminal } from '@halvek/shared/domain/web/login';
-import { hasWords } from '@halvek/shared/values';
+import { isFoundBy } from '@halvek/shared/values';
 import { Check, Globe, Plus, ShieldCheck, TriangleAlert, X } from 'lucide-react';
 import { type ReactNode, useCallback, useEffect, useState } from 'react';
 import {
@@ -177,7 +177,7 @@ function Accounts({ accounts, query, onEdit }: AccountsProps) {
   const now = useTicker(10_000);
   const [removing, setRemoving] = useState<WebAccount | null>(null);
   const shown = accounts
-    .filter(({ label, site }) => hasWords([label, site], query))
+    .filter(({ label, site }) => isFoundBy(query, `${label} ${site}`))
     .toSorted((a, b) => a.label.localeCompare(b.label, t.locale));
   if (shown.length === 0)
     return (

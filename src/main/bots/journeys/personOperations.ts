@@ -12,7 +12,7 @@ import {
   type BotJourneyView,
 } from '@halvek/shared/domain/bot/journey';
 import { type JourneyChange, writeChanges } from '@halvek/shared/domain/bot/journeyChange';
-import { hasWords, sanitizeOneLine } from '@halvek/shared/values';
+import { isFoundBy, sanitizeOneLine } from '@halvek/shared/values';
 import { BotError } from '../../state/core/errors.ts';
 import { notFound } from '../schedules/find.ts';
 import { say } from '../schedules/texts.ts';
@@ -113,7 +113,7 @@ export const personOperations = (rows: JourneyRows) => {
             (stageId ?? entity.stageId) === entity.stageId &&
             (status ?? entity.status) === entity.status &&
             (!dueOnly || isDue(entity, playbook, now)) &&
-            hasWords([entity.key, entity.label, entity.notes], query),
+            [entity.key, entity.label, entity.notes].some((text) => isFoundBy(query, text)),
         );
       const page = newestFirst(matches).slice(offset, offset + limit);
       return { entities: page.map((entity) => summarizeEntity(entity, playbook, now)), total: matches.length };

@@ -1,5 +1,5 @@
 import type { Bot } from '@halvek/shared/domain/bot/bot';
-import { hasWords } from '@halvek/shared/values';
+import { isFoundBy } from '@halvek/shared/values';
 import { Copy, Ellipsis, Pencil, Plus, Search, Trash2 } from 'lucide-react';
 import { useState } from 'react';
 import {
@@ -32,7 +32,7 @@ const filterBots = (bots: readonly Bot[], filter: RoleFilter, query = ''): Bot[]
   bots.filter(
     (bot) =>
       (filter === 'all' || filter === botRole(bot)) &&
-      hasWords([bot.name, botSpecialty(bot), ...bot.capability.keywords], query),
+      isFoundBy(query, [bot.name, botSpecialty(bot), ...bot.capability.keywords].join(' ')),
   );
 
 export function BotGallery({
