@@ -363,16 +363,19 @@ describe.skipIf(lacks('certificates'))('recording in a real browser', () => {
     expect(await steps()).toEqual(['click Day', 'type Until param', 'type At param', 'click Book sends']);
   });
 
-  test('a click into a field is a step where it has opened the calendar or list of the next one', async () => {
-    const { click, type, steps } =
-      await record(`<input id="day" aria-label="Day" onfocus="days.hidden = false"><input id="note" aria-label="Note">
+  test('a field is clicked where it has opened the calendar or list of the next click, also by Tab', async () => {
+    const { view, click, type, steps } =
+      await record(`<h1>Book</h1><input id="day" aria-label="Day" onfocus="days.hidden = false"><input id="note" aria-label="Note">
       <div id="days" hidden style="position: absolute; top: 99px">April 2027 <button id="next">Next</button><button id="last">30</button></div>
       <button id="save">Save</button>`);
     for (const target of ['#day', '#next', '#last', '#note']) await click(target);
     await type('Ann');
-    for (const target of ['#last', '#note', '#save']) await click(target);
+    for (const target of ['#last', '#note', '#save', 'h1']) await click(target);
+    await view.press('Tab');
+    await click('#last');
     const picked = ['click Day', 'click Next sends', 'click 30 sends'];
-    expect(await steps()).toEqual([...picked, 'type Note param', 'click 30 sends', 'click Save sends']);
+    const typed = ['type Note param', 'click 30 sends', 'click Save sends'];
+    expect(await steps()).toEqual([...picked, ...typed, 'click Day', 'click 30 sends']);
   });
 
   test('a click on what a page draws for a field is one on that field', async () => {
