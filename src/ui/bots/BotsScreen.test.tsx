@@ -363,7 +363,7 @@ test('the demo team knows each other, and its first question stands ready', asyn
   expect(inputs('bots:create')[1]).toMatchObject({ name: 'Secretary', preAuthorize: [useApp.getState().bots[0]!.id] });
 });
 
-test('the keys go along the rail, and stop at its ends', async () => {
+test('the keys go along the rail, stop at its ends, and write to the bot that is picked there', async () => {
   show();
   const rail = within(await screen.findByRole('navigation', { name: 'Your bots' }));
   const [all, ...bots] = rail.getAllByRole('button').slice(1);
@@ -379,4 +379,9 @@ test('the keys go along the rail, and stop at its ends', async () => {
     bots.at(-1),
     all,
   ]);
+  for (const bot of bots.slice(-2)) {
+    act(() => bot.focus());
+    fireEvent.click(bot);
+    expect(document.activeElement).toBe(await screen.findByPlaceholderText(`Message ${bot.title}…`));
+  }
 });

@@ -38,7 +38,11 @@ export function Composer({ bot, conversationId, activeRunId, disabledReason }: C
   const files = useBotAttachments(conversationId);
   const asks = useHasCards(conversationId);
 
-  useLayoutEffect(() => takeLostFocus(box.current), [bot.id]);
+  useLayoutEffect(() => {
+    const isPicked = document.activeElement?.matches('.bots-rail .bot'); // to write to it, as in any messenger
+    if (isPicked) box.current?.focus();
+    else takeLostFocus(box.current);
+  }, [bot.id]);
   useEffect(() => {
     const take = ({ armed } = useBots.getState()) => {
       const offered = armed[bot.id];
