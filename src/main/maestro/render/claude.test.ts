@@ -34,6 +34,7 @@ test('events become lines of the pane, prose also goes to the chat', () => {
       },
       { type: 'tool_use', name: 'mcp__evu__ask_user', input: { question: 'Which colour?' } }, // which the app shows
       { type: 'tool_use', name: 'Read', input: { file_path: 'src/shop.ts', limit: 9 } },
+      { type: 'tool_use', name: 'Grep', input: { path: 'src', pattern: 'cart' } },
       { type: 'tool_use', name: 'mcp__figma__get', input: { paneId: '', title: 'T' } },
     ),
     line({
@@ -54,7 +55,7 @@ test('events become lines of the pane, prose also goes to the chat', () => {
   expect(nextTurn!.text).toBe('');
   expect(plain(started!.text)).toBe('▸ maestro iniciado · 2 tools · mcp: evu:connected\r\n\r\n');
   expect(plain(turn!.text)).toBe(
-    ' One \r\n\r\nTwo\r\n\r\n→ abrir painel · codex · medium\r\n→ perguntar a você\r\n→ Read(src/shop.ts)\r\n→ mcp__figma__get()',
+    ' One \r\n\r\nTwo\r\n\r\n→ abrir painel · codex · medium\r\n→ perguntar a você\r\n→ Read(src/shop.ts)\r\n→ Grep(cart)\r\n→ mcp__figma__get()',
   );
   expect(turn!.say).toEqual(['One\n\nTwo']);
   expect(plain(results!.text)).toBe('\r\n  ✓ fine\r\n  ✗ No room\r\n');

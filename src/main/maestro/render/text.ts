@@ -29,7 +29,7 @@ export const mcpResultText = (result: unknown): string => {
 export const proseText = (text: string): string => `${paint('white', linesOf(text))}${NEWLINE}${NEWLINE}`;
 
 /** What the CLIs' own tools look at. */
-const OBJECTS = ['file_path', 'absolute_path', 'path', 'pattern', 'query', 'url'];
+const OBJECTS = ['file_path', 'absolute_path', 'pattern', 'query', 'url', 'path'];
 
 const describe = (input: unknown): string => {
   const object = OBJECTS.map((name) => objectOf(input)[name]).find((value) => typeof value === 'string');
