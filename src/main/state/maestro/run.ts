@@ -155,14 +155,14 @@ export const createMaestroRuns = (ctx: WholeContext): MaestroRuns => {
     });
   };
 
-  /** In a new pane, so that nobody answers words that they no longer see. What the maestro has yet to hear follows it. */
-  const showTalk = ({ id, unheard }: Mission) => {
-    const talk = state.missionLists.getMissionTalk(id).map(({ from, text }) => {
+  /** In a new pane, so that nobody answers words that they no longer see. What the maestro will be told later follows it. */
+  const showTalk = (missionId: string, later: readonly string[]) => {
+    const talk = state.missionLists.getMissionTalk(missionId).map(({ from, text }) => {
       if (from === 'maestro') return proseText(text);
-      const written = unheard.some((message) => message.trim() === text) ? '' : writtenIn(text);
+      const written = later.some((message) => message.trim() === text) ? '' : writtenIn(text);
       return written && userEcho(linesOf(written), from === 'board' ? say('viaBoard') : undefined);
     });
-    if (talk.length > 0) state.maestroPanes?.push(id, talk.join(''));
+    if (talk.length > 0) state.maestroPanes?.push(missionId, talk.join(''));
   };
 
   const isEchoPane = (missionId: string) => (pane: Pane) =>
@@ -239,7 +239,7 @@ export const createMaestroRuns = (ctx: WholeContext): MaestroRuns => {
     if (!isWanted()) return;
     const effort = squad && resolveAgentEffort(squad.maestroAgentId, squad.agentEfforts);
     const pane = await openEchoPane(mission, model, effort ?? MAESTRO_DEFAULT_EFFORT);
-    showTalk(mission);
+    showTalk(missionId, mission.unheard.slice(told));
     const { figma, supabase, vercel } = integrationsOf(missionId);
     const memory = await projectMemoryText(workspace.id, workspace.path);
     const defaultAdapter = await state.maestros.userDefaultAdapter();

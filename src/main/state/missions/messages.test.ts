@@ -128,11 +128,13 @@ test.each([
 test('a paused mission goes on with a message, after a restart too, and hears what follows while it starts', async () => {
   const before = maestroState({ missions: [aMission()] });
   await before.state.missions.startMission('m1');
+  await before.state.missions.sendUserMessage('m1', 'Use tabs');
   before.maestro.run.unheard.push('Use tabs');
   before.state.missions.pauseMission('m1');
   await before.state.shutdown();
 
   const { state, maestro, echo, snapshot } = maestroState(before.repo.stored);
+  state.missionLists.putMissionTalk('m1', before.state.missionLists.getMissionTalk('m1'));
   const { promise, resolve } = Promise.withResolvers<void>();
   maestro.gate = promise;
   const sent = state.missions.sendUserMessage('m1', 'In blue');
@@ -143,8 +145,12 @@ test('a paused mission goes on with a message, after a restart too, and hears wh
   expect(maestro.run.options.brief).toContain('MISSION RESUME');
   expect(maestro.run.options.brief).toContain('User message: Use tabs\n\nIn blue');
   expect(maestro.run.received).toEqual(['And a footer']);
-  expect(echo.text).toContain('Use tabs');
-  expect(echo.text).toMatch(/And a footer[^]*And a footer/); // again in the pane of the maestro that hears it
+  expect(echo.text.match(/Use tabs|In blue|And a footer/g)).toEqual([
+    'Use tabs',
+    'In blue',
+    'And a footer',
+    'And a footer', // again when the maestro hears it
+  ]);
   expect(snapshot.missions[0]?.unheard).toEqual([]);
 });
 

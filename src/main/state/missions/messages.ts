@@ -169,7 +169,7 @@ export const createMessages = ({ state, store, now }: StateContext<Uses>): Missi
       }
       state.watchdog?.touch(missionId, 'user'); // it may be the answer to what the maestro has asked
       const { status, summary } = await state.missions.reopenMissionWithMessage(missionId, body);
-      show();
+      state.userSay?.(missionId, written, attachments); // the maestro's new pane shows all that was said
       if (status !== 'failed') return { accepted: true, ...(hadEnded && { reopened: true }) };
       return { accepted: true, ...(summary && { message: summary }) }; // the next start hears it
     }

@@ -2,7 +2,6 @@ import { openBoardCards } from '@halvek/shared/domain/board';
 import { MISSION_ENDED, type Mission, missionResumable, missionStoppedByBudget } from '@halvek/shared/domain/mission';
 import type { Task } from '@halvek/shared/domain/task';
 import { SaasBridgeError } from '../../common/saasBridgeError.ts';
-import { userEcho } from '../../panes/echo.ts';
 import type { StateContext } from '../core/context.ts';
 import { unmergedBranch, workBesideBranch } from './branch.ts';
 import { conversationText, remember } from './conversation.ts';
@@ -193,13 +192,7 @@ export const createResume = ({ state, store, now }: StateContext<Uses>): Mission
       spokeLast && !state.missions.awaitsUser(missionId) ? ASK_AGAIN : '',
       reportsText(state.inbox.inboxList(missionId), hadFinished),
     );
-    await state.maestros.runMaestroMission(mission, resumed, true, told.length);
-    if (state.maestros.liveMaestro(missionId)) {
-      // Its pane is a new one. The message that has only just been written is shown there by whoever took it.
-      const earlier = userMessage === undefined ? told : told.slice(0, -1);
-      for (const text of earlier) state.maestroPanes?.push(missionId, userEcho(text.replaceAll('\n', '\r\n')));
-    }
-    return mission;
+    return state.maestros.runMaestroMission(mission, resumed, true, told.length);
   };
 
   const withFolder = (missionId: string) => {
