@@ -21,6 +21,7 @@ import { paramOf } from './draft/phrases.ts';
 import { quoteUntrusted, skillLines, TAUGHT_SKILL_FENCE } from './draft/quote.ts';
 import { isAct } from './recorder/sends.ts';
 import type { TeachRunResult } from './replay/result.ts';
+import { isOfRecord } from './replay/signIn.ts';
 
 interface TaughtSkills {
   skillsForBot(botId: string): Promise<TaughtSkillSummary[]>;
@@ -66,6 +67,8 @@ const nextOf = (
     case null:
       return `All steps ran${passedOver.length > 0 ? `, but for step ${passedOver.join(', ')}: a press in a frame, such as a cookie notice, that the page does not show this time` : ''}. That does not tell whether the site took them: it may have refused a form, or ask something first. So read the page that shows the result with web_page_read (account "${accountId}", and its url) and compare it with the success check before you say that the task is done. Do not run the skill again before you know.`;
     case 'redacted':
+      if (isOfRecord(steps, at - 1))
+        return `Step ${at} types a number that only the user may type, such as a tax number or that of a card, so NOTHING was typed there. Tell the user which field waits for it and let THEM type it in the window. Then go on with the steps after it.`;
       return `Step ${at} is the recorded sign-in and its form is on the page: the account is signed out. The person must sign in (web_login_request for account "${accountId}") — a skill never types a secret. Wait for it, then continue from the step after the sign-in with web_page_elements / web_page_act; the remaining steps are listed.`;
     case 'destructive':
       return `Step ${at} would press or choose something that reads as irreversible ("${term}"), and a skill never does that. Do it yourself with web_page_act ONLY if your task truly requires it and the user asked for it; otherwise stop and ask the user, with the words that the block says stand beside it.`;

@@ -418,6 +418,16 @@ describe("a bot's tools", () => {
     expect(signedOut.acts).toEqual([]);
   });
 
+  test("take a customer's number for no sign-in, and leave it to the user", async () => {
+    const asked = [typing('Name', 'name'), typing('CPF'), click('Save', ALLOWED)];
+    const record = site(['Name', 'CPF'].map((name) => ({ role: 'textbox', name })));
+    const reply = await toolsOn(record, skillFile(asked))('bot_skill_run', { params: { name: 'Ana' } });
+    expect(reply).toMatchObject({ status: 'handoff', reason: 'redacted', atStep: 2 });
+    expect(reply.next).toContain('let THEM type it');
+    expect(reply.text).toContain('3. Click the button «Save»');
+    expect(record.acts).toHaveLength(1);
+  });
+
   test.each([
     [
       'web/grant-required',
