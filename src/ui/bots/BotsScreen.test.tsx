@@ -379,7 +379,7 @@ test('the keys go along the rail, stop at its ends, and write to the bot that is
     bots.at(-1),
     all,
   ]);
-  for (const bot of bots.slice(-2)) {
+  for (const bot of [...bots, bots.at(-1)!]) {
     act(() => bot.focus());
     fireEvent.click(bot);
     expect(document.activeElement).toBe(await screen.findByPlaceholderText(`Message ${bot.title}…`));

@@ -38,17 +38,13 @@ export function Composer({ bot, conversationId, activeRunId, disabledReason }: C
   const files = useBotAttachments(conversationId);
   const asks = useHasCards(conversationId);
 
-  useLayoutEffect(() => {
-    const isPicked = document.activeElement?.matches('.bots-rail .bot'); // to write to it, as in any messenger
-    if (isPicked) box.current?.focus();
-    else takeLostFocus(box.current);
-  }, [bot.id]);
+  useLayoutEffect(() => takeLostFocus(box.current), [bot.id]);
   useEffect(() => {
     const take = ({ armed } = useBots.getState()) => {
       const offered = armed[bot.id];
-      if (!offered) return;
+      if (offered === undefined) return;
       disarm(bot.id);
-      setText(offered);
+      if (offered) setText(offered);
       box.current?.focus();
     };
     take();

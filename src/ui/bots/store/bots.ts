@@ -187,7 +187,8 @@ export const resolvePendingNav = (proceed: boolean): void => {
 };
 
 export const closeInspector = (): void => set({ inspectorRunId: null });
-export const arm = (botId: string, text: string): void => set(({ armed }) => ({ armed: { ...armed, [botId]: text } }));
+/** The cursor goes into the field for messages to the bot, and a text with it. */
+export const arm = (botId: string, text = ''): void => set(({ armed }) => ({ armed: { ...armed, [botId]: text } }));
 export const disarm = (botId: string): void => set(({ armed }) => ({ armed: without(armed, botId) }));
 
 /** For screen readers. The same text twice is said twice. */
