@@ -159,6 +159,11 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
 
     const everywhere = await it.list('/everywhere', '<body style="cursor: pointer"><p>Text</p><button>Go</button>');
     expect(controlsOf(everywhere)).toEqual(['#0 button "Go"']);
+
+    // Many a table has rows and cells that take the keyboard.
+    const cells = ['Ana', 'Lisbon'].map((text) => `<b role="gridcell" tabindex="-1">${text}</b>`).join('');
+    const table = await it.list('/table', `<div role="grid"><div role="row" tabindex="0">${cells}</div></div>`);
+    expect(controlsOf(table)).toEqual(['#0 clickable "Ana"', '#1 clickable "Lisbon"']);
   });
 
   test('cells of a grid are listed that do something, and a second click opens one to be written', async () => {

@@ -8,11 +8,11 @@ export const clickable = (before: Elements) => {
   /** All that is in them belongs to one thing, or cannot be clicked. */
   const CLOSED = `${INTERACTIVE},label,script,style,template,noscript,iframe,frame,embed,object`;
   const ROWS = 'tr,li,[role=row],[role=listitem],[role=treeitem]';
-  const REACHED_ROWS = `:is(${ROWS})[tabindex="0"]`;
   const LISTS = 'ul,ol,table,thead,tbody,[role=list],[role=table],[role=grid],[role=rowgroup],[role=tree]';
   /** Those of a grid that take the keyboard, may be written or have a name, such as the days of a diary, do something. */
   const CELLS =
     '[role=gridcell]:is([tabindex],[aria-readonly=false],[aria-label],[aria-labelledby]):not([aria-readonly=true],[aria-disabled=true])';
+  const REACHED_ROWS = `:is(${ROWS})[tabindex="0"]:not(:has(${CELLS},[role=columnheader][tabindex]))`;
   /** A large table must not hide what stands below it. */
   const [MAX_CELLS, MAX_CELLS_SEEN] = [100, 300];
   /** For its cursor, each takes 2 µs. */
