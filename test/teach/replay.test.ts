@@ -62,6 +62,22 @@ describe.skipIf(lacks('certificates'))('repeating in a real browser', () => {
     expect(await it.inPage('document.title')).toBe('rita');
   });
 
+  test('a cell that closes once its text is whole stays open for the Enter that follows', async () => {
+    const url = `${browser.site.origin}/cell`;
+    browser.site.pages['/cell'] =
+      `<input aria-label="Price" value="20" onchange="this.replaceWith(value)" onkeydown="if (event.key === 'Enter') document.title = value">`;
+    const target = { role: 'textbox', name: 'Price' } as const;
+    const enter: StepFields = { kind: 'press', key: 'Enter', target, confirmAllowed: true };
+    const file = skillFile([{ kind: 'navigate', url }, { ...typing('Price', 'price'), edit: 'replaced' }, enter], {
+      accountId: it.accountId,
+      params: [{ name: 'price' }],
+    });
+    const ctx = { botId: 'ada', ...it.turn };
+    const run = { file, params: { price: '84' }, ctx, signal: new AbortController().signal };
+    expect(await new TeachExecutor(it.web.tools).run(run)).toMatchObject({ status: 'done' });
+    expect(await it.inPage('document.title')).toBe('84');
+  });
+
   test('a text that the page drops as its field is left, at the end of the task, is not told as typed', async () => {
     const url = `${browser.site.origin}/city`;
     const file = skillFile([{ kind: 'navigate', url }, typing('City', 'city')], {

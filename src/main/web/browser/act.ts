@@ -157,7 +157,7 @@ export const perform = async (visit: Visit, input: WebAction, progress: Progress
       if (input.replace && !text) await pane.input.press('Backspace').catch(refused(0)); // nothing has replaced the selection
       progress.sent = true;
       // A skill goes on by itself, and leaves the field.
-      if (!isTaught) await finishText(visit, input.index).catch(() => signal.throwIfAborted()); // the page may have moved on
+      if (!vet) await finishText(visit, input.index).catch(() => signal.throwIfAborted()); // the page may have moved on
       break;
     }
     case 'choice': {
