@@ -133,6 +133,13 @@ test('a message stays with its mission until the maestro has accepted it', async
   expect(screen.queryByText('login.png')).toBeNull();
 });
 
+test('while its maestro has no pane yet, such as at the start, a mission takes messages in its panel', () => {
+  show({ status: 'planning' });
+  expect(screen.queryByRole('textbox')).toBeNull();
+  act(() => app().removePane('pane-maestro-1'));
+  expect(screen.getByRole('textbox', { name: 'Talk to the maestro…' })).toBeDefined();
+});
+
 test.each(['Enter', 'the button'])(
   'who sends a message with %s writes on below the pane of its maestro',
   async (way) => {

@@ -29,7 +29,7 @@ function Panel({ mission }: { mission: Mission }) {
   const isEstimated = useApp((state) =>
     state.panes.some(({ missionId, metrics }) => missionId === mission.id && metrics.isEstimated),
   );
-  const flags = useApp(useShallow((state) => missionFlags(mission, state.boardColumns, state.boardCards)));
+  const flags = useApp(useShallow((state) => missionFlags(mission, state.boardColumns, state.boardCards, state.panes)));
   return (
     <aside className="panel mission-panel" aria-label={mission.name} data-tour="mission-board">
       <header className="panel-head">
