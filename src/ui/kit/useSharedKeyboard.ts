@@ -2,11 +2,13 @@ import { useMemo } from 'react';
 
 /** The draft into which the person writes, also while none of its fields is there. */
 let written: string | null = null;
-const fields = new Map<HTMLElement, string>();
+const fields = new Map<HTMLTextAreaElement, string>();
 
 const goOn = () => {
   if (document.activeElement !== document.body) return; // they write elsewhere by now
-  [...fields].findLast(([, draftId]) => draftId === written)?.[0].focus();
+  const [field] = [...fields].findLast(([, draftId]) => draftId === written) ?? [];
+  field?.focus();
+  field?.setSelectionRange(field.value.length, field.value.length); // behind what is begun, not before it
 };
 
 /** For who has just begun what the draft's next field is about to come for. */
@@ -18,7 +20,7 @@ export const writeNextIn = (draftId: string): void => {
 export const useSharedKeyboard = (draftId: string | null) =>
   useMemo(
     () => ({
-      ref: (field: HTMLElement | null) => {
+      ref: (field: HTMLTextAreaElement | null) => {
         if (!field || draftId === null) return;
         fields.set(field, draftId);
         goOn();
