@@ -82,13 +82,15 @@ test('a bot asks another with the approval of the person, and all is there after
   await look('5-specialist');
   expect(app.log).not.toMatch(/\[(?:bots|headless)\]/);
 
+  await app.click('.bots-rail [title=Atlas]');
+  await app.type('And');
   await app.quit();
   app = await start();
   await app.click('Bots');
   await app.click('.bots-rail [title=Atlas]');
+  await app.type(' back?\n');
+  await app.sees('The last one back leaves at 20:32.');
   await app.click('Show delegation');
   await app.sees('The first train leaves at 07:10.');
-  await write('And back?');
-  await app.sees('The last one back leaves at 20:32.');
   expect(readFileSync(log, 'utf8')).toMatch(/Santa Apolónia\.\\n\[\/conversation so far\]\\n\\nAnd back\?/);
 });

@@ -43,3 +43,7 @@ export const useHandOnFocus = (row: RefObject<HTMLElement | null>): void =>
 export const takeLostFocus = (element: HTMLElement | null): void => {
   if (element && isLost()) element.focus();
 };
+
+/** For a field that comes with a text begun before: the next words would else stand in front of it. */
+export const goToEnd = (field: HTMLInputElement | HTMLTextAreaElement | null): void =>
+  field?.setSelectionRange(field.value.length, field.value.length);

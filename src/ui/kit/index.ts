@@ -11,7 +11,7 @@ export { Disclosure } from './Disclosure.tsx';
 export { type BridgeError, codedText, errorText, ipcCode, ipcMessage, parseBrowserError } from './errors.ts';
 export { ExternalLink } from './ExternalLink.tsx';
 export { describedBy, Field, FIELD_BASE, FIELD_CLASS, FIELD_COMPACT, FIELD_LOOK } from './Field.tsx';
-export { takeLostFocus, useHandOnFocus, useReturnFocus } from './focus.ts';
+export { goToEnd, takeLostFocus, useHandOnFocus, useReturnFocus } from './focus.ts';
 export { fmtDate } from './fmtDate.ts';
 export { IconButton } from './IconButton.tsx';
 export { Lightbox } from './Lightbox.tsx';

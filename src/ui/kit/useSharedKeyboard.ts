@@ -1,4 +1,5 @@
 import { useMemo } from 'react';
+import { goToEnd } from './focus.ts';
 
 /** The draft into which the person writes, also while none of its fields is there. */
 let written: string | null = null;
@@ -8,7 +9,7 @@ const goOn = () => {
   if (document.activeElement !== document.body) return; // they write elsewhere by now
   const [field] = [...fields].findLast(([, draftId]) => draftId === written) ?? [];
   field?.focus();
-  field?.setSelectionRange(field.value.length, field.value.length); // behind what is begun, not before it
+  goToEnd(field ?? null);
 };
 
 /** For who has just begun what the draft's next field is about to come for. */

@@ -2,7 +2,17 @@ import { resolveModelPool, type Squad } from '@halvek/shared/domain/squad';
 import { toggled } from '@halvek/shared/values';
 import { Paperclip } from 'lucide-react';
 import { useEffect, useId, useState } from 'react';
-import { Button, Choice, Field, FIELD_CLASS, ipcMessage, PageHead, Problem, writeNextIn } from '../kit/index.ts';
+import {
+  Button,
+  Choice,
+  Field,
+  FIELD_CLASS,
+  goToEnd,
+  ipcMessage,
+  PageHead,
+  Problem,
+  writeNextIn,
+} from '../kit/index.ts';
 import { useApp } from '../store/app.ts';
 import { activateWorkspace } from '../store/workspaces.ts';
 import { useText } from '../texts.ts';
@@ -249,4 +259,3 @@ export function BriefComposer({ squad, onBack }: BriefComposerProps) {
 
 /** The first words that are typed replace it. */
 const selectTemplate = (field: HTMLTextAreaElement | null) => field?.select();
-const goToEnd = (field: HTMLTextAreaElement | null) => field?.setSelectionRange(field.value.length, field.value.length);

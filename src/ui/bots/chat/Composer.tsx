@@ -10,7 +10,7 @@ import {
   useRef,
   useState,
 } from 'react';
-import { Button, IconButton, Problem, RequestButton, takeLostFocus } from '../../kit/index.ts';
+import { Button, goToEnd, IconButton, Problem, RequestButton, takeLostFocus } from '../../kit/index.ts';
 import { useDraft } from '../../store/drafts.ts';
 import { AttachmentThumb, FileChip } from '../pictures/attachments.tsx';
 import { disarm, type PendingAttachment, useBots } from '../store/bots.ts';
@@ -38,7 +38,10 @@ export function Composer({ bot, conversationId, activeRunId, disabledReason }: C
   const files = useBotAttachments(conversationId);
   const asks = useHasCards(conversationId);
 
-  useLayoutEffect(() => takeLostFocus(box.current), [bot.id]);
+  useLayoutEffect(() => {
+    goToEnd(box.current);
+    takeLostFocus(box.current);
+  }, [bot.id]);
   useEffect(() => {
     const take = ({ armed } = useBots.getState()) => {
       const offered = armed[bot.id];
