@@ -68,6 +68,7 @@ test('a bot asks another with the approval of the person, and all is there after
   await look('2-approval');
   await app.waitFor(`!!document.querySelector('.bots-rail [title=Atlas] [data-status=waiting_for_input]')`);
   await app.click('Allow once');
+  await app.waitFor(`document.activeElement.ariaLabel === 'Message to Atlas'`);
   await app.sees('Reading the timetable');
   await look('3-working');
   mark('seen');

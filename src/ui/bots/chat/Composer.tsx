@@ -38,10 +38,8 @@ export function Composer({ bot, conversationId, activeRunId, disabledReason }: C
   const files = useBotAttachments(conversationId);
   const asks = useHasCards(conversationId);
 
-  useLayoutEffect(() => {
-    goToEnd(box.current);
-    takeLostFocus(box.current);
-  }, [bot.id]);
+  useLayoutEffect(() => goToEnd(box.current), [bot.id]);
+  useLayoutEffect(() => takeLostFocus(box.current), [bot.id, asks]); // also that of an answered card's button
   useEffect(() => {
     const take = ({ armed } = useBots.getState()) => {
       const offered = armed[bot.id];
