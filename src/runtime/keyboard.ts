@@ -22,6 +22,13 @@ export const keys = {
     modifiers: process.platform === 'darwin' ? 4 : 2,
     commands: ['selectAll'],
   },
+  /** Ctrl+End, or Cmd+Down. */
+  TextEnd: {
+    ...(process.platform === 'darwin'
+      ? { windowsVirtualKeyCode: 40, key: 'ArrowDown', code: 'ArrowDown', modifiers: 4 }
+      : { windowsVirtualKeyCode: 35, key: 'End', code: 'End', modifiers: 2 }),
+    commands: ['moveToEndOfDocument'],
+  },
 };
 
 /** The characters of an American keyboard from a key's number on, without and with Shift. */

@@ -523,6 +523,25 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
     );
     expect(await act(tags, 'Tags', 'type', { text: 'billing' })).toMatchObject({ ok: true });
 
+    const filled = await it.list(
+      '/filled',
+      `<div><div style="width: 0; height: 0; overflow: hidden"><textarea aria-label="Code"></textarea></div><pre>a</pre></div>
+      <script>
+        const [area, lines] = document.querySelectorAll('textarea, pre');
+        area.onkeydown = ({ key, ctrlKey, metaKey }) => {
+          if ((ctrlKey && key === 'End') || (metaKey && key === 'ArrowDown')) lines.append('');
+        };
+        area.onpaste = (event) => {
+          event.preventDefault();
+          const text = event.clipboardData.getData('text/plain');
+          if (lines.childNodes.length > 1) lines.append(text);
+          else lines.prepend(text);
+        };
+      </script>`,
+    );
+    await act(filled, 'Code', 'type', { text: 'b' });
+    expect(await it.inPage('document.querySelector("pre").innerText')).toBe('ab');
+
     const drawn = await it.list(
       '/drawn',
       `<div><div><div role="textbox" aria-label="Code" tabindex="0" style="width: 0; height: 19px"></div>

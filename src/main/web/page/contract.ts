@@ -76,6 +76,12 @@ export type StepRefusal =
 
 export type StepAnswer<T = object> = ({ ok: true } & T) | { ok: false; reason: StepRefusal };
 
+export interface FocusedField {
+  multiline: boolean;
+  isPicker: boolean;
+  isKeyBox: boolean;
+}
+
 /** Each finds its element by the position in the last scan. `until` is the time after which nobody waits for it. */
 export interface Steps {
   /** `isChosen`: a cell of a table that a click has chosen before. Another one is to open it. */
@@ -84,7 +90,8 @@ export interface Steps {
   isClosed(index: number, x: number, y: number): StepAnswer<{ isClosed: boolean }>;
   confirm(index: number, x: number, y: number): StepAnswer;
   isDisabled(index: number): StepAnswer<{ isDisabled: boolean }>;
-  focus(index: number, replace: boolean, until: number): StepAnswer<{ multiline: boolean; isPicker: boolean }>;
+  /** `isKeyBox`: a code editor around it has the text, and the cursor. */
+  focus(index: number, replace: boolean, until: number): StepAnswer<FocusedField>;
   /** Refuses a field that holds a text, or tells what of the joint is missing at the end of that text. */
   meetText(index: number, joint: string | null): StepAnswer<{ missing: string }>;
   /** Remembers that this bot types here: only its own text is shown to it. */

@@ -1,5 +1,5 @@
 import type { Hands } from '../../../runtime/page/contract.ts';
-import type { StepAnswer, StepRefusal, Steps } from './contract.ts';
+import type { FocusedField, StepAnswer, StepRefusal, Steps } from './contract.ts';
 import type { Prelude } from './pictures.ts';
 
 /** The page has run since the scan, so each step finds its element again and repeats the checks that matter to it. */
@@ -119,7 +119,7 @@ export const steps = (page: Prelude): Steps => {
     frame: Element,
     { body, hands: its }: NonNullable<ReturnType<Prelude['editorIn']>>,
     replace: boolean,
-  ): StepAnswer<{ multiline: boolean; isPicker: boolean }> => {
+  ): StepAnswer<FocusedField> => {
     if (page.sceneryAmong([body]).has(body)) return refuse('not-text');
     if (page.credentialOf(frame)) return refuse('password');
     if (replace && its.isUnsent(body)) return refuse('persons-text');
@@ -132,7 +132,7 @@ export const steps = (page: Prelude): Steps => {
     const selection = page.documentIn(frame)!.getSelection();
     if (replace) selection?.selectAllChildren(body);
     else selection?.modify('move', 'forward', 'documentboundary');
-    return { ok: true, multiline: true, isPicker: false };
+    return { ok: true, multiline: true, isPicker: false, isKeyBox: false };
   };
 
   return {
@@ -191,7 +191,7 @@ export const steps = (page: Prelude): Steps => {
       }),
 
     focus: (index, replace, until) =>
-      on<{ multiline: boolean; isPicker: boolean }>(index, 'detached', (element) => {
+      on<FocusedField>(index, 'detached', (element) => {
         if (Date.now() > until) return refuse('refused');
         const isLocked = get(element as HTMLInputElement, 'readOnly') === true;
         if (isLocked || !page.isTextEntry(element) || page.roleOf(element) !== 'textbox') return refuse('not-text');
@@ -215,7 +215,8 @@ export const steps = (page: Prelude): Steps => {
         else if (replace) (element as HTMLInputElement).select();
         else if (!isLeftToPage && (isHost || isPersons || !isPlaced(element as HTMLInputElement)))
           getSelection()?.modify('move', 'forward', 'documentboundary');
-        return { ok: true, multiline: isHost || page.tag(element) === 'textarea', isPicker };
+        const multiline = isHost || page.tag(element) === 'textarea';
+        return { ok: true, multiline, isPicker, isKeyBox: page.isKeyBox(element) };
       }),
 
     meetText: (index, joint) =>
