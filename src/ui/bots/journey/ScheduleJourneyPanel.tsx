@@ -24,6 +24,7 @@ export function ScheduleJourneyPanel({ bot, schedule: { id, name }, onBack }: Pa
   const { view, list, card } = useJourney(id, filters, openId);
   const { busy, error, run, clearError } = useAction();
   const journey = view.data;
+  const isOn = !journey?.disabledByUser; // before the first columns, too: the bot may make them
   const opened = card.data?.id === openId ? card.data : null;
   // The same object for as long as it says the same, or every reload would draw all cards.
   const playbookText = JSON.stringify(journey?.playbook ?? null);
@@ -69,8 +70,8 @@ export function ScheduleJourneyPanel({ bot, schedule: { id, name }, onBack }: Pa
           <div className="grid gap-2 px-4 py-3">
             <SwitchStrip
               label={t('bots.journey.enabled.label')}
-              hint={t(journey.enabled ? 'bots.journey.enabled.on' : 'bots.journey.enabled.off')}
-              checked={journey.enabled}
+              hint={t(isOn ? 'bots.journey.enabled.on' : 'bots.journey.enabled.off')}
+              checked={isOn}
               disabled={busy}
               onChange={(enabled) => void run(() => evu.bots.journeySetEnabled(id, enabled).then(view.change))}
             >
@@ -102,7 +103,7 @@ export function ScheduleJourneyPanel({ bot, schedule: { id, name }, onBack }: Pa
                 {...{ playbook, openId, busy, onOpen, onMove }}
               />
             ) : (
-              <EmptyBoard enabled={journey.enabled} onCreate={() => setDialog('columns')} />
+              <EmptyBoard enabled={isOn} onCreate={() => setDialog('columns')} />
             )}
             {opened && (
               <JourneyEntityDetails

@@ -1,4 +1,4 @@
-import type { BotJourneyEntity } from '@halvek/shared/domain/bot/journey';
+import { type BotJourneyEntity, emptyBotJourney } from '@halvek/shared/domain/bot/journey';
 import { act, cleanup, fireEvent, render, screen, waitFor, within } from '@testing-library/react';
 import { afterEach, expect, test, vi } from 'vitest';
 import { refuse, type Replies } from '../../fakeBridge/fakeBridge.ts';
@@ -194,6 +194,21 @@ test('a card is moved at once, but one that opted out only after a question', as
     { stageId: 'engage' },
     { status: 'active' },
   ]);
+});
+
+test('a bot that may make a board by itself is not said to have none, and can be kept from it', async () => {
+  const counts = { byStage: {}, byStatus: { active: 0, paused: 0, won: 0, lost: 0, opted_out: 0 }, due: 0 };
+  let journey = { ...emptyBotJourney('leads', 'atlas', 0), suppressedCount: 0, entityCount: 0, counts };
+  const { inputs } = show({
+    'bots:journey': () => journey,
+    'bots:journeySetEnabled': ({ enabled }) => (journey = { ...journey, enabled, disabledByUser: !enabled }),
+  });
+  await press('Journey');
+  await screen.findByText('No board yet');
+  expect(screen.queryByText(/turn it on/)).toBeNull();
+  fireEvent.click(screen.getByRole('switch', { name: 'Journey memory' }));
+  await screen.findByText(/turn it on/);
+  expect(inputs('bots:journeySetEnabled')).toMatchObject([{ enabled: false }]);
 });
 
 test('a burst of pushes loads the board four times a second, and once after the last', async () => {
