@@ -2,12 +2,15 @@ import { setTimeout as wait } from 'node:timers/promises';
 import type { Protocol } from 'devtools-protocol';
 import { ignoreGone } from './commandError.ts';
 import type { Connection, Session } from './connection.ts';
+import { firstOf } from './firstOf.ts';
 import { pageCall } from './pageScripts.ts';
 
 /** For so long after a click or key, the browser lets a page open dialogs. */
 export const PRESS_COUNTS_MS = 5000;
 /** A frame that does not answer opens nothing either. */
 const FRAME_ANSWERS_MS = 300;
+/** The browser begins some 30 ms after a page has sent a form. What it refuses, it may never begin. */
+const LEAVES_WITHIN_MS = 1000;
 /** The dialog's page is made right after the report of it, if at all, and says what it is once it loads. */
 const PRINT_FOLLOWS_MS = 2000;
 const PRINT_LOADS_MS = 30_000;
@@ -36,12 +39,19 @@ export class DialogGuard {
   #keepsFilesAway = true;
   #told: Promise<unknown> = Promise.resolve();
   #filesWanted = 0;
+  /** Settles when the browser has begun to lead the page where it wants to go. */
+  #leaving: Promise<unknown> = Promise.resolve();
   /** When the page has opened one unseen. */
   #prints: number[] = [];
 
-  constructor(connection: Connection, page: Session) {
+  constructor(connection: Connection, page: Session, pageId: string) {
     this.#connection = connection;
     this.#page = page;
+    page.on('Page.frameRequestedNavigation', ({ frameId, disposition }) => {
+      if (frameId !== pageId || disposition !== 'currentTab') return;
+      const begins = firstOf(page, ['Page.frameStartedNavigating', 'detached']);
+      this.#leaving = Promise.race([begins, wait(LEAVES_WITHIN_MS, undefined, { ref: false })]);
+    });
   }
 
   /** Whether the page may print or use a security key now. */
@@ -125,9 +135,12 @@ export class DialogGuard {
     return frame.send('Page.setInterceptFileChooserDialog', { enabled: this.#keepsFilesAway });
   }
 
-  /** Settles when all that the page has asked for before this is known. */
-  #answers(): Promise<unknown> {
-    return this.#each((frame) => frame.send('Runtime.evaluate', { expression: '0' }));
+  /** Settles when all that the page has asked for before this is known. One that leaves answers only from where it goes. */
+  async #answers(): Promise<void> {
+    const ask = (frame: Session) => frame.send('Runtime.evaluate', { expression: '0' });
+    await this.#each(ask);
+    await this.#leaving;
+    if (this.#frames.has(this.#page)) await ask(this.#page).catch(ignoreGone);
   }
 
   #each(ask: (frame: Session) => Promise<unknown>): Promise<unknown> {

@@ -19,7 +19,7 @@ describe.skipIf(lacks('certificates'))('a maestro at a site that does not answer
 
   test('each step ends in time, with what became of it, and none comes late', async () => {
     const { origin, pages, requests, otherSite } = browser.site;
-    pages['/slow'] = button(0, "location = '/never'") + button(200, "fetch('/second')");
+    pages['/slow'] = `<form action="/never">${button(0, '')}</form>` + button(200, "fetch('/second')");
     pages['/window'] = button(0, "window.open('/never')") + button(200, "fetch('/second')");
     pages['/hangs'] = button(0, "fetch('/pressed'); const end = Date.now() + 6000; while (Date.now() < end);");
     pages['/busy'] =
