@@ -2,7 +2,6 @@
 export interface PageCalls {
   addFrame(attributes: object): object;
   askBeforeDialogs(question: string): void;
-  find(wish: Wish): string;
   focusedInFrame(): object | null;
   hideFocusEvents(isHidden: boolean): void;
   keepFromApps(): void;

@@ -1,4 +1,4 @@
-import type { PageCalls, Wish } from './contract.ts';
+import type { Wish } from './contract.ts';
 
 interface Searched extends HTMLElement {
   searchBar?: HTMLElement & { next(found: string): Promise<Wish | null> };
@@ -28,7 +28,7 @@ export const nextWish = function (this: Searched, found?: string): Promise<Wish 
     },
     place: () => {
       const { left, top, width } = this.getBoundingClientRect();
-      bar.style.translate = `calc(${left + width - 16}px - 100%) ${top + 8}px`;
+      bar.style.translate = `max(${left + 8}px, ${left + width - 16}px - 100%) ${top + 8}px`;
     },
     remove: () => {
       const hadKeyboard = bar.contains(document.activeElement);
@@ -36,6 +36,11 @@ export const nextWish = function (this: Searched, found?: string): Promise<Wish 
       HTMLElement.prototype.remove.call(bar);
       if (hadKeyboard) this.focus();
       tell(null);
+    },
+    /** The page is another one. If they type here, that would get their next letters. */
+    leave: () => {
+      if (bar.contains(document.activeElement)) count.textContent = '';
+      else bar.remove();
     },
     next: (text: string) => {
       count.textContent = text;
@@ -58,8 +63,11 @@ export const nextWish = function (this: Searched, found?: string): Promise<Wish 
   button.onclick = () => bar.remove();
   field.oninput = () => tell({ text: field.value, step: 'stay' });
   bar.onkeydown = (event) => {
+    const letter = event.ctrlKey || event.metaKey ? event.key.toLowerCase() : '';
+    const isNext = event.key === 'F3' || letter === 'g';
     if (event.key === 'Escape') bar.remove();
-    else if (event.key === 'Enter' && event.target === field && !event.isComposing)
+    else if (letter === 'f') bar.focus();
+    else if (isNext || (event.key === 'Enter' && event.target === field && !event.isComposing))
       tell({ text: field.value, step: event.shiftKey ? 'back' : 'on' });
     else return;
     event.preventDefault();
@@ -71,26 +79,4 @@ export const nextWish = function (this: Searched, found?: string): Promise<Wish 
   bar.place();
   bar.focus();
   return bar.next('');
-};
-
-/** Runs in the page that is searched. Selects what it finds, and tells which of how many that is. */
-export const find: PageCalls['find'] = ({ text, step }) => {
-  const selection = getSelection()!;
-  if (step === 'stay' && selection.rangeCount > 0) selection.collapseToStart();
-  if (!text) return '';
-  const seek = Reflect.get(window, 'find') as (...options: unknown[]) => boolean;
-  if (!seek.call(window, text, false, step === 'back', true, false, true)) return '0';
-  const { anchorNode, anchorOffset, focusNode, focusOffset } = selection;
-  const field = document.activeElement as HTMLElement | null;
-  if (!anchorNode || !focusNode || anchorNode.childNodes[anchorOffset] === field) return ''; // selected in that field
-  field?.blur(); // as their next key would still go there
-  // As the browser compares: without case and accents.
-  const fold = (words: string) => words.normalize('NFD').replace(/\p{M}/gu, '').replace(/\s+/g, ' ').toLowerCase();
-  const countIn = (words: string) => fold(words).split(fold(text)).length - 1;
-  selection.setBaseAndExtent(document.body, 0, focusNode, focusOffset);
-  const place = countIn(selection.toString());
-  selection.selectAllChildren(document.body);
-  const count = countIn(selection.toString());
-  selection.setBaseAndExtent(anchorNode, anchorOffset, focusNode, focusOffset);
-  return place > 0 ? `${place}/${count}` : ''; // none in a frame
 };

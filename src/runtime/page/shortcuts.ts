@@ -33,9 +33,10 @@ export const keepShortcuts: PageCalls['keepShortcuts'] = () => {
   /** These mean the page, as in a browser, when it has no use for them. */
   const wayOf = (event: KeyboardEvent): Steering | undefined => {
     const { key, altKey, ctrlKey, metaKey, shiftKey } = event;
-    if (key === 'F5') return 'reload';
-    const named = (mac ? metaKey : ctrlKey) && !shiftKey && !altKey && /^[RFP]$/.exec(nameOf(event));
-    if (named) return ({ R: 'reload', F: 'search', P: 'print' } as const)[named[0] as 'R' | 'F' | 'P'];
+    const ways = { F3: 'search', F5: 'reload' } as const;
+    const letters = { R: 'reload', F: 'search', G: 'search', P: 'print' } as const;
+    const named = (mac ? metaKey : ctrlKey) && !shiftKey && !altKey ? letters : ways;
+    if (nameOf(event) in named) return Reflect.get(named, nameOf(event));
     const isWay = mac ? metaKey && /^[[\]]$/.test(key) : altKey && /^Arrow(Left|Right)$/.test(key);
     return isWay ? (/^(\[|ArrowLeft)$/.test(key) ? 'back' : 'forward') : undefined;
   };
