@@ -481,16 +481,24 @@ describe.skipIf(lacks('certificates'))('recording in a real browser', () => {
     const { view, log, reports, click, type, steps } = await record(`<input id="to" aria-label="To" oninput="
       if (this.value.endsWith(',')) { document.body.append(this.value); this.value = ''; }">
       <input id="tags" aria-label="Tags" onkeydown="if (event.key === ' ') { event.preventDefault(); this.value = ''; }">
-      <input id="day" aria-label="Day" type="date"><button>Send</button>`);
+      <input id="day" aria-label="Day" type="date"><textarea id="chat" aria-label="Chat"
+      onkeydown="if (event.ctrlKey) this.value = ''"></textarea><button>Send</button>`);
     await click('#to');
     await type('vera@example.com,bob@example.com,');
     await click('#tags');
     await type('news ');
     await click('#day');
     await view.press('Backspace');
+    await click('#chat');
+    await type('Hello');
+    const page = await view.debug();
+    for (const type of ['rawKeyDown', 'keyUp'] as const)
+      await page.send('Input.dispatchKeyEvent', { type, key: 'Enter', modifiers: 2 });
     await click('button');
-    expect(await steps()).toEqual(['type To param', 'type Tags param', 'click Send sends']);
-    expect(log.steps().map(({ takenAt }) => takenAt)).toEqual([undefined, ',', ' ', undefined]);
+    const typed = ['type To param', 'type Tags param', 'type Chat param'];
+    expect(await steps()).toEqual([...typed, 'select Chat', 'click Send sends']);
+    const taken = log.steps().map(({ takenAt }) => takenAt);
+    expect(taken).toEqual([undefined, ',', ' ', undefined, undefined, undefined]);
     expect(JSON.stringify(reports)).not.toMatch(/vera|bob|news/i);
   });
 
