@@ -210,11 +210,12 @@ describe.skipIf(lacks('certificates'))('repeating in a real browser', () => {
       <input id="box" aria-label="Find"><ul role="listbox"></ul><script>
       const list = document.querySelector('ul');
       box.oninput = () => (list.innerHTML = ['Baker GmbH', 'Fischer Ltd', 'Miller & Sons', 'Millet Inc']
-        .map((name) => (name.includes(box.value) ? '<li role="option">' + name : '')).join(''));
+        .map((name) => (name.includes(box.value) ? '<li role="option" aria-selected="true">' + name : '')).join(''));
       list.onclick = ({ target }) => (document.title += target.innerText);</script>`;
     const open = click('', { target: { role: 'select', name: 'Customer' }, sends: false });
     const choose = click('Choose', { sends: false });
-    const pick = click('[typed value]', { picks: true, sends: false });
+    const suggestion = { role: 'button', name: '[typed value]', checked: true } as const;
+    const pick = click('', { target: suggestion, picks: true, sends: false });
     const titles: unknown[] = [];
     for (const customer of ['Fischer', 'Miller', 'Mill', 'Baker GmbH', '']) {
       for (const before of [[], [open], [choose]]) {

@@ -212,11 +212,13 @@ export class Replay {
     if (step.picks && typed?.kind === 'type' && this.#valueFor(typed) === null) return; // nothing was looked for
     await this.#leaveForButton(step);
     const element = await this.#locate(step);
-    const toggle = toggleAt(step, element);
+    const before = step.picks ? this.#search.before : this.#page!.scan.elements;
+    // Many a search marks the suggestion that Enter would take as chosen. What is chosen stood in the page before.
+    const isNew = step.picks && !before.some(({ name }) => name === element.name);
+    const toggle = isNew ? null : toggleAt(step, element);
     if (toggle === 'set') return;
     if (confirmationAt(step, element, this.#page!.scan)) throw new HandBack('confirmation');
     if (toggle === 'unknown') throw new HandBack('toggle-state', { message: TOGGLE_UNKNOWN });
-    const before = step.picks ? this.#search.before : this.#page!.scan.elements;
     await this.#act({ action, ...this.#listed(element) }, (pressed) => this.#vet(step, element, pressed));
     this.#search = { text: '', before };
     if (step.picks) this.#bound.push(element.name);
