@@ -64,6 +64,19 @@ test('an answer streams around its hop, which waits for the person and folds whe
   );
 });
 
+test('whoever writes while they read further up is led to their message', async () => {
+  const { push } = show();
+  await openAtlas();
+  push({ type: 'message.appended', message: aMessage('old') });
+  const thread = await screen.findByRole('log');
+  Object.defineProperties(thread, { scrollHeight: { value: 2000 }, clientHeight: { value: 500 } });
+  for (const scrollTop of [900, 100]) fireEvent.scroll(thread, { target: { scrollTop } });
+  screen.getByText('Jump to latest');
+  fill('Message to Atlas', 'And back?');
+  fireEvent.keyDown(screen.getByLabelText('Message to Atlas'), { key: 'Enter' });
+  expect(screen.queryByText('Jump to latest')).toBeNull();
+});
+
 test('an answer that comes after the turn has ended stays open, until the bot has read it', async () => {
   const { push } = show();
   await openAtlas();

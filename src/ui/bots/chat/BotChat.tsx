@@ -37,6 +37,7 @@ export function BotChat({ bot, narrow }: { bot: Bot; narrow: boolean }) {
   const { items, status, hasMore, activeRunId } = useThread(conversationId ?? '');
   const failed = useFailedSends((all) => all[conversationId ?? '']) ?? [];
   const [isClearing, setClearing] = useState(false);
+  const [sent, setSent] = useState(0);
   const [refusal, setRefusal] = useState<string | null>(null);
 
   useEffect(() => {
@@ -77,6 +78,7 @@ export function BotChat({ bot, narrow }: { bot: Bot; narrow: boolean }) {
           label={t('bots.a11y.messages', { name: bot.name })}
           items={items}
           failed={failed}
+          sent={sent}
           onLoadEarlier={hasMore ? () => loadEarlier(conversationId) : undefined}
         />
       ) : status === 'loading' ? (
@@ -89,6 +91,7 @@ export function BotChat({ bot, narrow }: { bot: Bot; narrow: boolean }) {
         conversationId={conversationId}
         activeRunId={activeRunId}
         disabledReason={online ? null : t('bots.chat.offline')}
+        onSend={() => setSent(sent + 1)}
       />
       {isClearing && conversationId && (
         <ConfirmDialog

@@ -25,9 +25,10 @@ interface ComposerProps {
   conversationId: string | undefined;
   activeRunId: string | undefined;
   disabledReason: string | null;
+  onSend: () => void;
 }
 
-export function Composer({ bot, conversationId, activeRunId, disabledReason }: ComposerProps) {
+export function Composer({ bot, conversationId, activeRunId, disabledReason, onSend }: ComposerProps) {
   const t = useText();
   const hintId = useId();
   const box = useRef<HTMLTextAreaElement>(null);
@@ -60,6 +61,7 @@ export function Composer({ bot, conversationId, activeRunId, disabledReason }: C
     if (!canSend) return;
     backToText();
     void send(conversationId, text.trim(), files.ready);
+    onSend();
     setText('');
     files.reset();
   };

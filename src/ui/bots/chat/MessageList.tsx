@@ -19,16 +19,18 @@ interface MessageListProps {
   label: string;
   items: readonly ThreadItem[];
   failed?: readonly FailedSend[];
+  /** How many messages the person has sent from below the list: each brings its end into sight. */
+  sent?: number;
   /** While the main process has older messages. */
   onLoadEarlier?: (() => Promise<void>) | undefined;
 }
 
-export function MessageList({ bot, label, items, failed = [], onLoadEarlier }: MessageListProps) {
+export function MessageList({ bot, label, items, failed = [], sent = 0, onLoadEarlier }: MessageListProps) {
   const t = useText();
   const [showAll, setShowAll] = useState(false);
   const isCapped = !showAll && items.length > RENDER_CAP;
   const shown = isCapped ? items.slice(-RENDER_CAP / 2) : items;
-  const { scroller, column, stuck, onScroll, holdPlace, jumpToEnd } = useFollowBottom(shown[0]?.key);
+  const { scroller, column, stuck, onScroll, holdPlace, jumpToEnd } = useFollowBottom(shown[0]?.key, sent);
   const showEarlier = () => {
     holdPlace();
     setShowAll(true); // also what is fetched now: the cap would hide it again

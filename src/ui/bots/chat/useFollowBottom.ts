@@ -4,9 +4,9 @@ const NEAR_BOTTOM = 80;
 
 /**
  * Keeps the end of a growing list in sight while the person is there, and their place while they read further up.
- * `firstKey` names the list's first item.
+ * `firstKey` names the list's first item; each change of `jumps` leads to the end.
  */
-export const useFollowBottom = (firstKey: string | undefined) => {
+export const useFollowBottom = (firstKey: string | undefined, jumps = 0) => {
   const scroller = useRef<HTMLDivElement>(null);
   const column = useRef<HTMLDivElement>(null);
   const [stuck, setStuck] = useState(true);
@@ -30,6 +30,14 @@ export const useFollowBottom = (firstKey: string | undefined) => {
     place.current.fromEnd = null;
   }, [firstKey]);
 
+  const jumpToEnd = () => {
+    stick(true);
+    scroller.current!.scrollTo({ top: scroller.current!.scrollHeight, behavior: 'smooth' });
+  };
+  useLayoutEffect(() => {
+    if (jumps > 0) jumpToEnd();
+  }, [jumps]);
+
   return {
     scroller,
     column,
@@ -44,9 +52,6 @@ export const useFollowBottom = (firstKey: string | undefined) => {
     holdPlace: () => {
       place.current.fromEnd = scroller.current!.scrollHeight - scroller.current!.scrollTop;
     },
-    jumpToEnd: () => {
-      stick(true);
-      scroller.current!.scrollTo({ top: scroller.current!.scrollHeight, behavior: 'smooth' });
-    },
+    jumpToEnd,
   };
 };
