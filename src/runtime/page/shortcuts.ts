@@ -33,10 +33,14 @@ export const keepShortcuts: PageCalls['keepShortcuts'] = () => {
   /** These mean the page, as in a browser, when it has no use for them. */
   const wayOf = (event: KeyboardEvent): Steering | undefined => {
     const { key, altKey, ctrlKey, metaKey, shiftKey } = event;
-    const ways = { F3: 'search', F5: 'reload' } as const;
-    const letters = { R: 'reload', F: 'search', G: 'search', P: 'print' } as const;
-    const named = (mac ? metaKey : ctrlKey) && !shiftKey && !altKey ? letters : ways;
-    if (nameOf(event) in named) return Reflect.get(named, nameOf(event));
+    const name = nameOf(event);
+    if (name === 'F5') return 'reload';
+    if (name === 'F3') return 'search';
+    if ((mac ? metaKey : ctrlKey) && !altKey) {
+      if (name === 'R') return 'reload';
+      if (!shiftKey && /^[FG]$/.test(name)) return 'search';
+      if (!shiftKey && name === 'P') return 'print';
+    }
     const isWay = mac ? metaKey && /^[[\]]$/.test(key) : altKey && /^Arrow(Left|Right)$/.test(key);
     return isWay ? (/^(\[|ArrowLeft)$/.test(key) ? 'back' : 'forward') : undefined;
   };
