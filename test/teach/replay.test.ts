@@ -115,6 +115,7 @@ describe.skipIf(lacks('certificates'))('repeating in a real browser', () => {
       await new TeachExecutor(it.web.tools).run({ file, params: { count: '7' }, ctx, signal });
       return it.inPage('[...document.getElementsByName("count")].map(({ value }) => value)');
     };
+    const chosen = () => it.inPage('[...document.querySelectorAll("select")].map(({ value }) => value)');
     // As skills hold them that were taught where the lines were blank, or before their fields counted.
     show([list('Pears'), list('Pears')]);
     const caller = { botId: 'ada', ...it.turn };
@@ -136,6 +137,9 @@ describe.skipIf(lacks('certificates'))('repeating in a real browser', () => {
     const chooseSecond = { ...choose, target: { ...choose.target!, around: '?', exactOrdinal: 1 } };
     show([list('Pears'), list('Pears')], '');
     expect(await run(chooseSecond, count(1, '?'))).toEqual(['', '7']);
+    show([list('Apples'), list('Apples')], ''); // somebody's order already
+    await run({ ...chooseSecond, value: { kind: 'literal', text: 'Pears' } });
+    expect(await chosen()).toEqual(['Apples', 'Apples']);
     for (const [besides, isFilled] of [
       [[input('line', '10') + list('Pears'), input('line', '20') + list('Pears')], true],
       [['Pears', 'Apples'].map((one) => input('item', one)), false],
@@ -152,9 +156,7 @@ describe.skipIf(lacks('certificates'))('repeating in a real browser', () => {
       '',
     );
     await run(chooseSecond);
-    expect(await it.inPage('[...document.querySelectorAll("select")].map(({ value }) => value)')).toEqual(
-      Array(2).fill('Pears'),
-    );
+    expect(await chosen()).toEqual(['Pears', 'Pears']);
   });
 
   test('a cookie notice in a frame stops a run only while the page shows it', async () => {

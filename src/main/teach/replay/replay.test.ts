@@ -68,6 +68,7 @@ const site = (
         elements,
         captions: [],
         fields: [],
+        lists: [],
         places,
         frameNames: Date.now() - begun >= framesAfterMs ? frameNames : [],
         focusedIndex,

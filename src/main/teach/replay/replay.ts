@@ -32,6 +32,7 @@ type Page = WebPageElements & {
     | 'elements'
     | 'captions'
     | 'fields'
+    | 'lists'
     | 'places'
     | 'frameNames'
     | 'focusedIndex'
@@ -299,6 +300,7 @@ export class Replay {
     const text = this.#valueFor(step);
     if (text === null) return;
     const element = await this.#locate(step);
+    if (goesByOrder(step) && this.#holdsOther(element, text)) throw new HandBack('ambiguous-target');
     await this.#act({ action: 'type', ...this.#listed(element), text, onlyIfEmpty: true }, ({ option }) => {
       const term = teachStrongTerm(option); // many a list acts as soon as something is chosen
       if (term) throw new HandBack('destructive', { term });
@@ -307,6 +309,12 @@ export class Replay {
     const { finalUrl: url, scan } = this.#page!;
     this.#unsent = { at: this.#at, ...this.#unsent, url, document: scan.document };
     this.#bound.push(text);
+  }
+
+  /** Of a list that nobody has used yet, the first option is chosen, or one that only asks to choose. */
+  #holdsOther({ index }: WebElement, text: string): boolean {
+    const list = this.#page!.scan.lists.find((one) => one.index === index);
+    return list !== undefined && list.chosen.some((one) => one !== text && list.options.slice(1).includes(one));
   }
 
   /** A cookie notice that was closed while teaching seldom comes again. In a task of nothing else, the press was the task. */
