@@ -284,9 +284,12 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
   test('a list that the page draws shows what is chosen in it, and no hint', async () => {
     const list = await it.list(
       '/chosen',
-      `<label for="size">Size</label> <button id="size" role="combobox">Large</button>
-      <label for="city">City</label><div><b>Gent</b> <input id="city" role="combobox"></div>
+      `<style>.box { border: 1px solid; input { border: 0 } }</style>
+      <label for="size">Size</label> <button id="size" role="combobox">Large</button>
+      <label for="city">City</label><div class="box"><b>Gent</b> <input id="city" role="combobox"></div>
       <label for="day">Day</label><div><input id="day" role="combobox"><p>On weekdays only</p></div>
+      <table><tr><td>Lamp<td><input role="combobox" aria-label="Colour">
+        <tr><td>Desk<td><div class="box"><input role="combobox" aria-label="Wood"></div></table>
       <button role="combobox" aria-label="Owner: Ann">Ann</button>
       <div role="combobox" aria-label="Room">Suite <svg aria-label="Open"></svg></div>`,
     );
@@ -294,8 +297,10 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
       '#0 select "Size" holds "Large"',
       '#1 textbox "City" (text) holds "Gent"',
       '#2 textbox "Day" (text) [empty]',
-      '#3 select "Owner: Ann"',
-      '#4 select "Room" holds "Suite"',
+      '#3 textbox "Colour" (text) [empty]',
+      '#4 textbox "Wood" (text) [empty]',
+      '#5 select "Owner: Ann"',
+      '#6 select "Room" holds "Suite"',
     ]);
   });
 
@@ -432,12 +437,17 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
         onclick="ariaChecked = ariaChecked !== 'true'"></button><label for="gift">Gift</label>
       <label for="mail">Mail</label> <span onclick="event.preventDefault(); const { checked } = mail;
         setTimeout(() => (mail.checked = event.target === mail ? checked : !checked))">
-        <input type="checkbox" id="mail" role="switch" style="${hidden}; width: 0"><b>off</b></span>`,
+        <input type="checkbox" id="mail" role="switch" style="${hidden}; width: 0"><b>off</b></span>
+      <label for="news">News</label>
+      <div><input type="checkbox" id="news" role="switch" style="${hidden}"><button>Which?</button></div>`,
     );
-    const gift = await act(switches, 'Gift', 'click');
-    expect(controlsOf(await act(gift, 'Mail', 'click'))).toEqual([
+    let shown = switches;
+    for (const name of ['Gift', 'Mail', 'News']) shown = await act(shown, name, 'click');
+    expect(controlsOf(shown)).toEqual([
       '#0 checkbox "Gift" [checked]',
       '#1 checkbox "Mail" (checkbox) [checked]',
+      '#2 checkbox "News" (checkbox) [checked]',
+      '#3 button "Which?"',
     ]);
   });
 

@@ -53,7 +53,8 @@ export const visibility = (before: Clickable) => {
   };
   /** What a page draws beside a hidden switch. A press on the label of many a one leaves the hidden box behind as it was. */
   const switchDrawnFor = (element: Element): Element | undefined => {
-    const box = isMarked(element) && attr(element, 'role') === 'switch' && hasBox(element) && parentOf(element);
+    if (!isMarked(element) || attr(element, 'role') !== 'switch' || !hasBox(element)) return undefined;
+    const [box] = boxesAround(element);
     const isOnlyIts = box && isShown(box) && !all(box, 'label').length && !closest(box, 'label');
     return isOnlyIts && all(box, '*').some((part) => part !== element && isShown(part)) ? box : undefined;
   };
@@ -108,6 +109,15 @@ export const visibility = (before: Clickable) => {
     const line = boxOf(part);
     return line.top <= top + height / 2 && line.bottom >= top + height / 2;
   };
+  const hasFrame = (element: Element): boolean => {
+    const { borderBottomStyle, borderBottomWidth, boxShadow } = computedOf(element);
+    return (borderBottomStyle !== 'none' && borderBottomWidth !== '0px') || boxShadow !== 'none';
+  };
+  /** What is drawn in one frame with a field. Beyond it stand its name, its unit and the rest of its row. */
+  const frameAround = (field: Element): Element[] => {
+    const boxes = isShown(field) && hasFrame(field) ? [] : boxesAround(field);
+    return boxes.slice(0, Math.max(1, boxes.findIndex(hasFrame) + 1));
+  };
   /** What is chosen in a list that the page draws: in the list itself, or beside its field, which stays empty. */
   const chosenText = (list: Element): string => {
     if (!isCombobox(list) || tag(list) === 'select' || get(list as HTMLInputElement, 'value')) return '';
@@ -116,7 +126,7 @@ export const visibility = (before: Clickable) => {
       (part, box) => part !== box && (matches(part, `${before.OWN},svg`) || (isField && !isOnLineOf(list, part))),
       true,
     );
-    const words = (isField ? boxesAround(list) : [list]).map((box) => before.norm(read(box)));
+    const words = (isField ? frameAround(list) : [list]).map((box) => before.norm(read(box)));
     return words.find(Boolean) ?? '';
   };
   const isPage = (element: Element) => ['html', 'body'].includes(tag(element));
