@@ -7,8 +7,6 @@ import type {
 } from '@halvek/shared/domain/web/account';
 import { ipcCode } from '../kit/index.ts';
 import { useApp } from '../store/app.ts';
-import { rememberPlace, showPane } from '../store/panes.ts';
-import { activateWorkspace } from '../store/workspaces.ts';
 import { currentText } from '../texts.ts';
 import { dropAccount, failureText, setProbe, upsertAccount, upsertLoginRequest, useWebSessions } from './store.ts';
 
@@ -57,17 +55,12 @@ export const checkAccount = async (accountId: string): Promise<void> => {
 export const openBrowser = async (accountId: string, requestId?: string): Promise<void> => {
   const workspaceId = useApp.getState().activeWorkspaceId;
   if (!workspaceId) throw new Error(failureText('web/no-window'));
-  const isStillThere = rememberPlace();
-  const { paneId, request } = await run(
+  const { request } = await run(
     evu.webSessions.openAccount({ accountId, workspaceId, ...(requestId && { requestId }) }),
   );
-  // The card of a request stays in sight: it has the button that is needed next.
-  if (request) return upsertLoginRequest(request);
-  useWebSessions.setState(({ opened }) => ({ opened: { ...opened, [accountId]: true } }));
-  if (!isStillThere()) return;
-  const home = useApp.getState().panes.find(({ id }) => id === paneId)?.workspaceId;
-  if (home && home !== workspaceId) await activateWorkspace(home);
-  await showPane(paneId);
+  // The card stays in sight, not the pane: it has the button that is needed next.
+  if (request) upsertLoginRequest(request);
+  else useWebSessions.setState(({ opened }) => ({ opened: { ...opened, [accountId]: true } }));
 };
 
 /** No code can tell whether a page is signed in: the person says so, of what a check has found or of the window. */
