@@ -386,6 +386,17 @@ describe.skipIf(lacks('certificates'))('recording in a real browser', () => {
     expect(await steps()).toEqual(['click City']);
   });
 
+  test('a list that the page draws is known without what is chosen in it, and closes by a click on any option', async () => {
+    const { log, click, steps } = await record(`<b id="l">Language</b>
+      <div role="combobox" tabindex="0" aria-labelledby="l v" aria-controls="langs" aria-expanded="false"
+      onclick="langs.hidden = false; this.ariaExpanded = 'true'"><span id="v">English</span></div>
+      <ul id="langs" role="listbox" hidden><li role="option" aria-selected="true">English
+      <li role="option" aria-selected="false" id="de">Deutsch</ul>`);
+    for (const text of ['div', '#de']) await click(text);
+    expect(await steps()).toEqual(['click Language [typed value]', 'click Deutsch']);
+    expect(log.steps()[2]!.target!.checked).toBe(null);
+  });
+
   test('a click on what only looks like a button is a step, and one on plain text is none', async () => {
     const { click, steps } = await record(`<style>div, label { cursor: pointer }</style><p>Plain</p><div>Room 7</div>
       <label>Quiet <input type="checkbox"></label>`);

@@ -23,7 +23,8 @@ export const targetPhrase = (target: TeachTarget | null): string => {
   const { role, name, label, nearby, ordinal, month } = target;
   const isNumbered = ordinal > 0 && (name || !(label || nearby)); // by its place among those of its name
   const which = month ? ` of ${month}` : isNumbered ? ` (#${ordinal + 1} with that name)` : '';
-  return `the ${ROLE_WORD[role]} «${name || label || nearby || NO_NAME}»${which}`;
+  const shown = role === 'select' ? name.replace(` ${TYPED_VALUE_MARK}`, '') : name;
+  return `the ${ROLE_WORD[role]} «${shown || label || nearby || NO_NAME}»${which}`;
 };
 
 /** A bot's list holds many skills, and is cut at its end. */

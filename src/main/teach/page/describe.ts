@@ -1,9 +1,10 @@
 import type { Prelude } from '../../web/page/pictures.ts';
 import type { RawTeachContext, RawTeachTarget, TeachAct } from '../recorder/events.ts';
 
-/** An element in the page's own words, by the very names that a replay will read. `mask` hides what was typed. */
+/** An element in the page's own words, by the very names that a replay will read. `mask` hides what was typed by `mark`. */
 export const describe = (
   page: Prelude,
+  mark: string,
   mask: (text: string) => string,
   exactKey: (name: string) => string,
   monthOf: (element: Element, name: string) => string,
@@ -39,6 +40,12 @@ export const describe = (
     return isPassed ? { ...place, around } : { ...place, around, exactOrdinal: null, exactTwins: null };
   };
 
+  /** Many a list that the page draws is called what is chosen in it, too: "Language English". */
+  const withoutChosen = (element: Element, name: string) => {
+    const chosen = page.chosenText(element);
+    return chosen && name.endsWith(` ${chosen}`) ? name.slice(0, -chosen.length) + mark : name;
+  };
+
   const target = (element: Element): RawTeachTarget => {
     const [role, name] = [page.roleOf(element), clip(page.nameOf(element))];
     const maxLength = get(element as HTMLInputElement, 'maxLength');
@@ -51,7 +58,7 @@ export const describe = (
     ].map(clip);
     return {
       role: role as RawTeachTarget['role'],
-      name: mask(name),
+      name: withoutChosen(element, mask(name)),
       inputType: page.inputType(element) as RawTeachTarget['inputType'],
       label: mask(clip(page.labelText(element, page.authoredText))),
       nearby: mask(besides.find((words) => words && mask(words) === words) ?? besides.find(Boolean) ?? ''),
@@ -86,11 +93,19 @@ export const describe = (
     return page.isPlainLink(element) ? 'link' : 'send';
   };
 
+  /** Also a click on what is chosen there already. A list below a text box may let go of that instead. */
+  const closesList = (option: Element): boolean => {
+    const id = page.closest(option, '[role=listbox]')?.id;
+    const opener = id && page.all(document, '[aria-expanded=true]').find((one) => attr(one, 'aria-controls') === id);
+    return Boolean(opener) && !page.isTextEntry(opener as Element);
+  };
+
   /** The state in which the click leaves a toggle. A native one has flipped already; others flip after us. */
   const chosen = (element: Element): boolean | null => {
     const [state, role] = [page.checkedOf(element), roleAttr(element)];
     if (state === null || tag(element) === 'input') return state;
     const isOneOfMany = role === 'option' && page.closest(element, '[aria-multiselectable="true"]');
+    if (role === 'option' && !isOneOfMany && closesList(element)) return null;
     return isOneOfMany || /^(checkbox|switch|menuitemcheckbox)$/.test(role) ? !state : true;
   };
 

@@ -19,6 +19,7 @@ const resolve = (allowedSend: boolean, target: Named, controls: Named[], byOrder
 };
 const EDIT_A = { name: 'Edit', around: 'a' };
 const EDIT_B = { name: 'Edit', around: 'b' };
+const LIST = { role: 'select' } as const;
 const BOX = { role: 'textbox', name: 'Find' } as const;
 
 test.each<[Named, Named[], number | string]>([
@@ -46,6 +47,14 @@ test.each<[Named, Named[], number | string]>([
   ['[typed value]', ['Home', 'Bob Lee', 'ANA COSTA'], 2],
   ['[typed value]', ['Home', 'Bob Lee'], 'ambiguous-target'],
   ['[typed value]', ['Sign out'], 'ambiguous-target'],
+  [
+    { ...LIST, name: 'Size [typed value]' },
+    [
+      { ...LIST, name: 'Colour Red' },
+      { ...LIST, name: 'Size Small' },
+    ],
+    1,
+  ],
 ])('%j among %j is %s', (target, controls, found) => {
   expect(resolve(false, target, controls)).toBe(found);
 });

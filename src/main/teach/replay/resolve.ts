@@ -130,6 +130,7 @@ const mostSimilar = (
 const resolveTolerant: typeof mostSimilar = (target, ofRole, page, bound) => {
   const found = mostSimilar(target, ofRole, page, bound);
   if (typeof found === 'string' || !isMasked(target) || exactTest(target, bound)(found)) return found;
+  if (target.role === 'select') return found; // by now, something else may be chosen in it
   const sameAs = ({ index }: WebElement) => page.places[index]!.same;
   // Taught with "Baker GmbH", a skill would take "Miller-Schulze GmbH" for "Miller", though "Miller Ltd" is there.
   // What else can be done with the one that was found begins otherwise, and bears its whole name.
