@@ -181,7 +181,7 @@ export const webSessions = {
     loginCanceled: 'That login was canceled.',
     loginSettled: 'That login was already answered.',
     turnLimit: 'That bot used the web too many times in one go.',
-    noWindow: 'There is no window to open a browser in.',
+    noWindow: 'There is no window to open a browser in. Open a project first.',
     windowHidden:
       "This account's browser isn't on screen, so the bot couldn't click or type in it — nothing was sent. Open this account's browser tab and leave it visible while the bot works.",
     navigationFailed: "We couldn't reach the site. Check your connection.",

@@ -185,7 +185,7 @@ export const webSessions: Translation<typeof en> = {
     loginCanceled: 'Esse login foi cancelado.',
     loginSettled: 'Esse login já foi respondido.',
     turnLimit: 'Esse bot usou a web vezes demais de uma vez só.',
-    noWindow: 'Não há janela para abrir um navegador.',
+    noWindow: 'Não há janela para abrir um navegador. Abra um projeto primeiro.',
     windowHidden:
       'O navegador dessa conta não está na tela, então o bot não conseguiu clicar nem digitar nele — nada foi enviado. Abra a aba do navegador dessa conta e deixe visível enquanto o bot trabalha.',
     navigationFailed: 'Não conseguimos acessar o site. Confira sua conexão.',
