@@ -534,21 +534,21 @@ describe.skipIf(lacks('certificates'))('recording in a real browser', () => {
     expect(await steps()).toEqual(['type Fruit param', 'type Other param']);
   });
 
-  test('what is written or pressed in a frame is a step that stays with the person', async () => {
+  test('what is written or pressed in a frame is a step that stays with the person, unless it is an editor for a bot, too', async () => {
     const { site } = browser;
     const foreign = site.origin.replace('localhost', '127.0.0.1');
     site.pages['/box'] = '<body style="margin: 0"><textarea style="width: 90px; height: 50px">';
     site.pages['/outer'] = '<body style="margin: 0"><iframe src="/box" style="border: 0">';
-    const editor = `srcdoc="<body contenteditable style='height: 90px'>Text"`;
+    const editor = `srcdoc="<body contenteditable style='height: 90px'>"`;
     const frames: [frame: string, step?: string][] = [
       [`src="/box"`, 'type'],
       [`src="${foreign}/box"`, 'type'],
       [`src="${foreign}/outer"`, 'type'],
-      [editor, 'type'],
+      [editor, 'type param'],
       [`${editor} sandbox="allow-scripts"`, 'type'],
       [`${editor} sandbox="allow-same-origin"`, 'type'],
-      ['id="written"', 'type'],
-      ['id="designed"', 'type'],
+      ['id="written"', 'type param'],
+      ['id="designed"', 'type param'],
       [editor.replace('editable', `editable onkeydown='event.preventDefault()'`), 'type'], // writes by itself
       [`srcdoc="<button>Press</button>"`, 'select'],
       [`srcdoc="<input type=checkbox>"`, 'select'],
@@ -560,20 +560,21 @@ describe.skipIf(lacks('certificates'))('recording in a real browser', () => {
       <button style="top: 300px">Next</button><script>
         const [{ document: text }, { document: design }] = [written, designed].map((frame) => frame.contentWindow ?? frame);
         text.open();
-        text.write('<body contenteditable style="height: 90px">Text');
+        text.write('<body contenteditable style="height: 90px">');
         text.close();
         design.designMode = 'on';</script>`);
-    const heard = () => log.steps().filter(({ frame }) => frame).length;
+    const last = () => log.steps().at(-1)!;
     for (const [at, [, step]] of frames.entries()) {
-      const before = heard();
       const isHeard = async () => {
-        if (heard() > before) return true;
+        if (last().frame) return true;
         await clickAsPerson(view, 100 * at + 15, 15); // the mouse finds a frame only once that has been drawn
         await type('Hi');
-        return !step || heard() > before;
+        return !step || last().frame;
       };
       await vi.waitUntil(isHeard, { ...soon, interval: 1000 });
+      const { id } = last();
       await clickAsPerson(view, 10, 310);
+      await vi.waitUntil(() => last().kind === 'click' && last().id !== id, soon);
     }
     expect(await steps()).toEqual(frames.flatMap(([, step]) => [...(step ? [step] : []), 'click Next sends']));
   });

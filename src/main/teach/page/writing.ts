@@ -34,11 +34,13 @@ export const writing = (textEdit: typeof TextEdit, heldTextOf: (box: Element) =>
   /** Since their last report. */
   const edited = new Set<Element>();
 
+  /** Many an editor is a frame. */
+  const writtenIn = (box: Element) => ((box as HTMLIFrameElement).contentDocument?.body ?? box) as HTMLElement;
   const contextOf = (box: Element): EditContext | undefined => Reflect.get(box, 'editContext');
   const valueOf = (box: Element): string | undefined => (box as HTMLInputElement).value ?? contextOf(box)?.text;
   /** Costs no layout, but knows no lines in an editor. */
-  const plainIn = (box: Element): string => valueOf(box) ?? box.textContent;
-  const textIn = (box: Element): string => valueOf(box) ?? (box as HTMLElement).innerText;
+  const plainIn = (box: Element): string => valueOf(box) ?? writtenIn(box).textContent;
+  const textIn = (box: Element): string => valueOf(box) ?? writtenIn(box).innerText;
   /** An editor can hold a hint of its own, and a code editor its text elsewhere. That costs a layout. */
   const isEmpty = (box: Element) => plainIn(box).length <= HINT_MAX && !heldTextOf(box).trim();
   /** Many a page sets what was typed in another form. */
@@ -52,8 +54,9 @@ export const writing = (textEdit: typeof TextEdit, heldTextOf: (box: Element) =>
       if (held === value) return start === 0 && end === value.length;
       return lettersOf(held) === lettersOf(value.slice(start!, end!)); // many a code editor has a box that only takes the keys
     }
-    const selection = getSelection();
-    return !selection?.isCollapsed && String(selection).trim() === (box as HTMLElement).innerText.trim();
+    const { ownerDocument, innerText } = writtenIn(box);
+    const selection = ownerDocument.getSelection();
+    return !selection?.isCollapsed && String(selection).trim() === innerText.trim();
   };
 
   const begun = (box: Element, before: string): Text => {

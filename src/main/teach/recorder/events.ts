@@ -68,6 +68,7 @@ export const RawPageEvent = z.discriminatedUnion('t', [
     again: flag, // this text was reported before, and has been worked on since
     place: count.default(0), // the same number where the person has typed before
     inTable: flag, // one of many cells
+    frame: z.int().default(-1), // the place of the frame that is this box
     echo,
   }),
   z.object({ t: z.literal('picked') }), // the last click took a suggestion for what was typed before it

@@ -216,6 +216,8 @@ export class TeachLog {
     const isCredential = event.redacted || target.credential;
     const isEmptied = event.edit === 'replaced' && event.chars === 0 && !event.withheld;
     if (event.chars === 0 && !isEmptied && !event.withheld && !isCredential) return;
+    const byHand = this.#framed.findLast(({ step, place }) => place === event.frame && step.kind === 'type');
+    if (byHand && this.#list.includes(byHand.step)) this.#list.splice(this.#list.indexOf(byHand.step), 1); // a bot can do it
 
     const typedHere = (step?: TeachStep) => (step?.kind === 'type' && step.page === where.page ? step : undefined);
     const last = typedHere(this.#list.at(-1));

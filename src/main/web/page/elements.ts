@@ -113,12 +113,18 @@ export const elements = (config: PreludeConfig, flatten: (text: string) => strin
     /^(date|datetime-local|time|month|week|range|color)$/.test(get(element as HTMLInputElement, 'type'));
   const nativeTextEntry = (element: Element) =>
     tag(element) === 'textarea' || NATIVE_TEXT_TYPES.includes(inputType(element) ?? '') || isPicker(element);
-  /** What is typed into, and who knows whose text that is, where a frame is nothing but a text editor. */
+  /** None in the world of the recorder. */
+  const { evuHands } = globalThis as { evuHands?: Hands };
+  /**
+   * What is typed into, and who knows whose text that is, where a frame is nothing but a text editor. In one that may run no
+   * scripts, ours hear nothing.
+   */
   const editorIn = (frame: Element): { body: HTMLElement; hands: Hands } | undefined => {
-    const inner = isFrame(frame) ? documentIn(frame) : null;
+    const inner = isFrame(frame) && !matches(frame, '[sandbox]:not([sandbox~=allow-scripts i])') && documentIn(frame);
     const body = inner && get(inner, 'body');
-    const hands: Hands | undefined = body && mayHoldTypedText(body) && Reflect.get(windowIn(frame)!, 'evuHands');
-    return body && hands ? { body, hands } : undefined;
+    if (!body || !mayHoldTypedText(body)) return undefined;
+    const hands: Hands | undefined = Reflect.get(windowIn(frame)!, 'evuHands');
+    return hands || !evuHands ? { body, hands: hands! } : undefined;
   };
   const isTextEntry = (element: Element) =>
     nativeTextEntry(element) || isEditingHost(element) || editorIn(element) !== undefined;
@@ -265,7 +271,6 @@ export const elements = (config: PreludeConfig, flatten: (text: string) => strin
   };
   /** Of a name that was cut, a digest of the whole without its prices. */
   const unpricedOf = (name: string) => unpriced.get(name);
-  const { evuHands } = globalThis as { evuHands?: Hands };
   /** Whether it may hold what somebody has typed, whatever it is now. */
   const hasTakenTyping = (element: Element) => evuHands?.hasTakenTyping(element) ?? false;
   /** What stands on a button that is an input. Of a field that the page has made one, it is what was typed. */
