@@ -255,7 +255,7 @@ describe.skipIf(lacks('certificates'))('recording in a real browser', () => {
     expect(log.steps().map(({ edit }) => edit)).toEqual([undefined, 'filled', 'changed', 'filled']);
   });
 
-  test('what the words of a row don’t tell apart is known by its column or its icon, or else by nothing', async () => {
+  test('what the words of a row don’t tell apart is known by its column, icon or rank, or else by nothing', async () => {
     const icons = ['M1 1', 'M2 2']
       .map((d) => `<button><svg width="9" height="9"><path d="${d}"/></svg></button>`)
       .join('');
@@ -263,7 +263,9 @@ describe.skipIf(lacks('certificates'))('recording in a real browser', () => {
       (key) => `<tr><td>${key}${'<td><input aria-label="Value" readonly>'.repeat(2)}<td>${icons}`,
     );
     const { click, log, steps } = await record(`<table><tr><th>Key<th>Test<th>Live<th>${rows.join('')}</table>
-      <button id="one">+</button><button id="two">+</button>`);
+      <button id="one">+</button><button id="two">+</button>
+      <p>${[1, 2, 3].map((rank) => `<i role="radio" aria-label="star" aria-posinset="${rank}">★</i>`).join('')}`);
+    for (const star of [2, 3]) await click(`i:nth-child(${star})`);
     for (const row of [2, 3]) {
       for (const cell of [2, 3]) await click(`tr:nth-child(${row}) td:nth-child(${cell}) input`);
       for (const icon of [1, 2]) await click(`tr:nth-child(${row}) button:nth-child(${icon})`);
@@ -271,7 +273,7 @@ describe.skipIf(lacks('certificates'))('recording in a real browser', () => {
     await click('#two');
     await steps();
     const marks = log.steps().flatMap(({ target }) => target?.around ?? []);
-    expect([marks.length, new Set(marks).size, marks.indexOf('?')]).toEqual([9, 9, 8]);
+    expect([marks.length, new Set(marks).size, marks.indexOf('?')]).toEqual([11, 11, 10]);
   });
 
   test('each cell of a table is a field of its own, also where the page has one field for all, and holds no code', async () => {

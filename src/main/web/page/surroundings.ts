@@ -243,9 +243,11 @@ export const surroundings = (before: Visibility) => {
     const classes = drawn.map((part) => attr(part, 'class')?.replace(/\S*(?:hover|focus|active)\S*/gi, ''));
     return [...pictures, ...classes].join(' ');
   };
+  /** Of the stars of a rating, this is what each means. In a list of records, it changes. */
+  const rankOf = (element: Element) => (attr(element, 'role') === 'radio' && attr(element, 'aria-posinset')) || '';
   const alikeAmong = aboutGroup((namesakes) =>
     Map.groupBy(namesakes, (one) =>
-      norm(`${before.inputType(one)} ${columnOf(one)} ${before.nameOf(one) ? '' : iconOf(one)}`),
+      norm(`${before.inputType(one)} ${columnOf(one)} ${before.nameOf(one) ? '' : iconOf(one)} ${rankOf(one)}`),
     ),
   );
   /** The same for those that the words around them don't tell apart: by their kind, column and icon, and then their row. */
