@@ -78,6 +78,27 @@ describe.skipIf(lacks('certificates'))('repeating in a real browser', () => {
     expect(await it.inPage('document.title')).toBe('84');
   });
 
+  test('an amount that the page has taken for another one is not sent', async () => {
+    const url = `${browser.site.origin}/price`;
+    browser.site.pages['/price'] =
+      `<input aria-label="Price" oninput="value = value.replace('.', ',').slice(0, 4)"><button onclick="document.title = 'sent'">Save</button>`;
+    const file = skillFile(
+      [{ kind: 'navigate', url }, typing('Price', 'price'), click('Save', { confirmAllowed: true })],
+      {
+        accountId: it.accountId,
+        params: [{ name: 'price' }],
+      },
+    );
+    for (const [price, result, title] of [
+      ['1.234,5', { reason: 'refused', atStep: 3 }, ''],
+      ['1.25', { status: 'done' }, 'sent'],
+    ] as const) {
+      const run = { file, params: { price }, ctx: { botId: 'ada', ...it.turn }, signal: new AbortController().signal };
+      expect(await new TeachExecutor(it.web.tools).run(run)).toMatchObject(result);
+      expect(await it.inPage('document.title')).toBe(title);
+    }
+  });
+
   test('a text that the page drops as its field is left, at the end of the task, is not told as typed', async () => {
     const url = `${browser.site.origin}/city`;
     const file = skillFile([{ kind: 'navigate', url }, typing('City', 'city')], {

@@ -16,9 +16,11 @@ import { PersonTypesError } from '../../web/browser/refusals.ts';
 import { fold } from '../../web/elementWindows.ts';
 import type { Pressed } from '../../web/page/contract.ts';
 import type { ActionAsk } from '../../web/targets.ts';
+import { targetPhrase } from '../draft/phrases.ts';
 import { sameTarget } from '../recorder/params.ts';
 import { teachStrongTerm } from '../recorder/terms.ts';
 import { teachText } from '../text.ts';
+import { isOtherAmount } from './amount.ts';
 import { confirmationAt, destructiveAt, isAllowed, submits, toggleAt } from './checks.ts';
 import { isMasked, isNamed, type Miss, resolveSuggestion, resolveTeachTarget, type Search } from './resolve.ts';
 import { HandBack, resultOf, type TeachRunResult } from './result.ts';
@@ -122,6 +124,8 @@ export class Replay {
   #unsent: { at: number; url: string; document: number } | null = null;
 
   #search: Search = { text: '', before: [] };
+  /** The steps that have typed since the last press, with their texts. */
+  #typed: { step: TeachStep; text: string }[] = [];
 
   constructor(port: TeachWebPort, request: TeachRunRequest) {
     this.#port = port;
@@ -220,6 +224,7 @@ export class Replay {
     if (toggle === 'set') return;
     if (confirmationAt(step, element, this.#page!.scan)) throw new HandBack('confirmation');
     if (toggle === 'unknown') throw new HandBack('toggle-state', { message: TOGGLE_UNKNOWN });
+    this.#requireAmounts();
     await this.#act({ action, ...this.#listed(element) }, (pressed) => this.#vet(step, element, pressed));
     this.#search = { text: '', before };
     if (step.picks) this.#bound.push(element.name);
@@ -242,6 +247,7 @@ export class Replay {
     await this.#act({ action: 'type', ...this.#listed(element), text: text + (step.takenAt ?? ''), ...how });
     if (this.#unsent?.document !== scan.document) this.#unsent = { at: this.#at, url, document: scan.document };
     this.#bound.push(text);
+    this.#typed.push({ step, text });
     if (text && step.takenAt !== undefined) await this.#requireTaken(step);
   }
 
@@ -269,9 +275,22 @@ export class Replay {
     const isThere = last.kind === 'type' && this.#holdsText(last);
     const shownBefore = this.#timesShown();
     await this.#call(() => this.#port.leaveField(this.#caller, this.#request.file.accountId));
+    this.#requireAmounts();
     if (!isThere || this.#holdsText(last) !== false) return;
     const isLabel = this.#timesShown() > shownBefore; // many a field of names or tags takes them so
     if (!isLabel) throw new HandBack('refused', { message: EMPTIED });
+  }
+
+  /** A person would have seen what the page has made of them. */
+  #requireAmounts(): void {
+    for (const { step, text } of this.#typed.splice(0)) {
+      const box = this.#resolve(step);
+      const held = typeof box !== 'string' && this.#page!.scan.fields.find(({ index }) => index === box.index)?.text;
+      if (held && step.edit !== 'added' && isOtherAmount(text, held))
+        throw new HandBack('refused', {
+          message: `The page has made "${held}" of "${text}" in ${targetPhrase(step.target)}.`,
+        });
+    }
   }
 
   /** How many controls name what was typed last, or stand beside it. */
@@ -353,6 +372,7 @@ export class Replay {
       await this.#act({ action: 'click', ...this.#listed(element) });
       return this.#press(step, true); // the click may have opened something
     }
+    this.#requireAmounts();
     await this.#act({ action: 'press', key: 'Enter' }, (pressed) => {
       if (element && (pressed.role !== element.role || pressed.name !== element.name))
         throw new HandBack('refused', { message: FOCUS_ELSEWHERE });
