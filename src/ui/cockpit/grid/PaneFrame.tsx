@@ -1,6 +1,7 @@
 import { accentFor } from '@halvek/adapters/specs';
 import type { Pane } from '@halvek/shared/domain/pane';
-import { type KeyboardEvent, memo, type MouseEvent, useCallback } from 'react';
+import { type ClipboardEvent, type KeyboardEvent, memo, type MouseEvent, useCallback } from 'react';
+import { goToEnd } from '../../kit/index.ts';
 import { useApp } from '../../store/app.ts';
 import { closePane } from '../../store/panes.ts';
 import { PaneBrowser } from '../browser/PaneBrowser.tsx';
@@ -13,6 +14,13 @@ import { PaneHeader } from './PaneHeader.tsx';
 const isBar = (target: EventTarget) =>
   target instanceof Element && target.closest('.pane-head, .pane-foot button') !== null;
 
+const goToLineBelow = (pane: Element) => {
+  const line = pane.querySelector<HTMLTextAreaElement>('.quick textarea');
+  line?.focus();
+  goToEnd(line);
+  return line;
+};
+
 /**
  * A maestro's words are no terminal: what is typed or pasted there is meant for the line below, as in any chat, and no
  * program waits for Ctrl+C, which copies.
@@ -23,7 +31,18 @@ const writeBelow = (event: KeyboardEvent) => {
   const writes = command ? command === 'v' : key.length === 1 || key === 'Dead' || key === 'Process';
   if (altKey || !(writes || command === 'c') || !(target as Element).closest('.term')) return;
   event.stopPropagation(); // the terminal would keep it
-  if (writes) currentTarget.querySelector<HTMLElement>('.quick textarea')?.focus();
+  if (writes) goToLineBelow(currentTarget);
+};
+
+/** The mouse pastes, too: by its middle button, or a menu. */
+const pasteBelow = (event: ClipboardEvent) => {
+  if (!(event.target as Element).closest('.term')) return;
+  event.preventDefault();
+  event.stopPropagation();
+  const line = goToLineBelow(event.currentTarget);
+  if (!line) return;
+  line.setRangeText(event.clipboardData.getData('text/plain'), line.selectionStart, line.selectionEnd, 'end');
+  line.dispatchEvent(new Event('input', { bubbles: true }));
 };
 
 /** One pane: who works in it, what it shows, and a line to write to it. */
@@ -35,6 +54,7 @@ export const PaneFrame = memo(function PaneFrame({ pane }: { pane: Pane }) {
     (state) => state.catalog?.agents.find((agent) => agent.id === pane.agentId)?.accent ?? accentFor(pane.adapter),
   );
   const close = useCallback(() => closePane(id), [id]);
+  const isTranscript = engine === 'maestro' || engine === 'halvek';
   const press = (event: MouseEvent) => {
     if (!isFocused) useApp.getState().focusPane(id); // its terminal then gets the keyboard
     else if (isBar(event.target)) keepKeyboard(event);
@@ -46,7 +66,7 @@ export const PaneFrame = memo(function PaneFrame({ pane }: { pane: Pane }) {
       data-status={status}
       aria-label={pane.label}
       onMouseDownCapture={press} // programs with a mouse of their own keep the press
-      onKeyDownCapture={engine === 'maestro' || engine === 'halvek' ? writeBelow : undefined}
+      {...(isTranscript && { onKeyDownCapture: writeBelow, onPasteCapture: pasteBelow })}
     >
       <PaneHeader
         pane={pane}

@@ -126,6 +126,10 @@ test("a maestro's words are no terminal: what is typed or pasted there goes into
   expect(press('maestro-1', 'c', true)).toEqual([true, 'terminal']);
   expect(press('pilot-2', 'h')).toEqual([false, 'terminal']);
   expect(press('pilot-2', 'c', true)).toEqual([false, 'terminal']);
+
+  const words = document.querySelector('[aria-label=maestro-1] .xterm textarea')!;
+  fireEvent.paste(words, { clipboardData: { getData: () => 'by the mouse' } });
+  expect(screen.getByRole<HTMLTextAreaElement>('textbox', { name: line }).value).toBe('by the mouse');
 });
 
 test('only its bars drag a pane, and web pages hide meanwhile', async () => {
