@@ -2,6 +2,7 @@ import { emptyMetrics } from '@halvek/shared/domain/pane';
 import { expect, test } from 'vitest';
 import { viewOn } from '../../panes/agentScreen.ts';
 import { detectUsageLimit } from '../../panes/detect.ts';
+import { maestroState } from '../maestro/fakeMaestro.ts';
 import { aMission, aPane, testState } from '../testing.ts';
 
 test('a mission stops exactly at its ceiling, and late spend is still counted', async () => {
@@ -84,6 +85,22 @@ test("an abort stops what the maestro has begun in a pane of the person's own, a
   state.maestros.news.works(snapshot.panes[0]!, 'm1');
   await state.missions.abortMission('m1');
   expect(panes.interrupted).toEqual(['lent']);
+});
+
+test('a maestro whose pane the person has closed still spends from its budget', async () => {
+  const { state, snapshot, maestro } = maestroState({ missions: [aMission({ maxUsd: 1 })] });
+  await state.missions.startMission('m1');
+  await state.panes.closePane(snapshot.panes[0]!.id);
+  const spend = (input: number) => {
+    const usage = { input, output: 0, cacheRead: 0, cacheWrite: 0, model: 'claude-sonnet-5' };
+    maestro.run.options.onOutput(JSON.stringify({ text: '', usage }));
+  };
+  spend(1000);
+  spend(1000);
+  expect(snapshot.missions[0]).toMatchObject({ inputTokens: 2000, status: 'planning' });
+  expect(snapshot.closedPanes).toMatchObject([{ engine: 'maestro', metrics: { inputTokens: 2000, requests: 2 } }]);
+  spend(1e6);
+  expect(snapshot.missions[0]).toMatchObject({ status: 'aborted', abortedByBudget: true });
 });
 
 test('the requests of a maestro add up, and are saved', async () => {

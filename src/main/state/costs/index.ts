@@ -21,7 +21,8 @@ export interface Costs {
    * person's own agents stop too, as the mission pays for them.
    */
   haltExecutorSpend(missionId: string): Promise<void>;
-  applyMaestroUsage(paneId: string, usage: RequestUsage): void;
+  /** `closed`: the pane as it was, if the person has closed it meanwhile. */
+  applyMaestroUsage(paneId: string, usage: RequestUsage, closed?: Pane): void;
   /** Counts a request of the assistant's pane. */
   applyPaneUsage(paneId: string, usage: RequestUsage): void;
   /** Adds a turn of a bot to the sums over all work, where closed panes are. */
@@ -45,9 +46,18 @@ export const createCosts = (ctx: StateContext<Uses>): Costs => {
       .catch((error) => console.error(`[costs] mission ${mission.id} did not stop at its ceiling:`, error));
   };
 
-  const applyUsage = (paneId: string, usage: RequestUsage) => {
+  /** The maestro works on without its pane: its mission pays, and is stopped at its ceiling. */
+  const applyUnseenUsage = (pane: Pane, usage: RequestUsage) => {
+    const request = { ...pane, metrics: addRequest(emptyMetrics(), usage, pane.model) };
+    if (!keepUsage(store.snapshot.closedPanes, request)) return;
+    const mission = retireSpend(store.snapshot.missions, request);
+    store.changed({ show: ['closedPanes'], save: { meta: 'all', missions: mission ? [mission.id] : [] } });
+    rollUpMissionCost(request);
+  };
+
+  const applyUsage = (paneId: string, usage: RequestUsage, closed?: Pane) => {
     const pane = state.panes.findPane(paneId);
-    if (!pane) return;
+    if (!pane) return closed && applyUnseenUsage(closed, usage);
     pane.metrics = addRequest(pane.metrics, usage, pane.model);
     const event = { type: 'metrics', paneId, metrics: pane.metrics } as const;
     store.changed({ show: { 'pane:event': event }, save: { panes: [paneId] } });

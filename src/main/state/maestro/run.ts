@@ -179,7 +179,7 @@ export const createMaestroRuns = (ctx: WholeContext): MaestroRuns => {
   };
 
   /** Text, costs and chat lines of what the CLI prints. */
-  const outputSink = (maestro: Maestro, missionId: string, paneId: string) => {
+  const outputSink = (maestro: Maestro, missionId: string, pane: Pane) => {
     const renderer = maestro.createRenderer();
     const log = outputLog();
     let lastLine = '';
@@ -189,7 +189,7 @@ export const createMaestroRuns = (ctx: WholeContext): MaestroRuns => {
       const shown = keepQuestionLast(nameIds(text, nameOf), state.watchdog?.pendingDecision(missionId));
       if (shown) state.maestroPanes?.push(missionId, shown);
       lastLine = stripVTControlCharacters(shown).trim().split('\n').at(-1)! || lastLine;
-      if (usage) state.costs.applyMaestroUsage(paneId, usage);
+      if (usage) state.costs.applyMaestroUsage(pane.id, usage, pane);
       for (const line of lines) {
         state.missions.rememberSaid(missionId, 'maestro', line);
         state.maestroSay?.(missionId, line);
@@ -262,7 +262,7 @@ export const createMaestroRuns = (ctx: WholeContext): MaestroRuns => {
       agentEvolution: state.hasEvolutionEngine,
       defaultAdapter,
     });
-    const output = outputSink(maestro, missionId, pane.id);
+    const output = outputSink(maestro, missionId, pane);
     const briefWith = (resumeContext: string) =>
       composeMissionBrief({
         brief: mission.brief,
