@@ -31,6 +31,8 @@ export interface MaestroRuns {
   /** Whether a maestro that has just exited was killed from outside, and not too often lately. */
   shouldRespawnMaestro(missionId: string, handle: MaestroHandle, exit: Pick<MaestroExit, 'isKilled'>): boolean;
   liveMaestro(missionId: string): MaestroHandle | null;
+  /** Opens its pane again if the person has closed it: who writes to it waits for an answer. */
+  showMaestro(missionId: string): Promise<void>;
   /** Whether the user has written what the mission's maestro can't hear before its turn ends. */
   hasUnheard(missionId: string): boolean;
   /** Those messages, for the one who hands them over. */

@@ -67,6 +67,8 @@ export const createMaestroRuns = (ctx: WholeContext): MaestroRuns => {
   /** The last run of each mission that was stopped. It may still be starting, and a resumed mission is "paused" then. */
   const stoppedRuns = new Map<string, number>();
 
+  /** Of each mission's maestro, also after the person has closed it. */
+  const echoPanes = new Map<string, Pane>();
   /** Missions in which something has just happened. */
   const heeding = new Set<string>();
 
@@ -142,9 +144,9 @@ export const createMaestroRuns = (ctx: WholeContext): MaestroRuns => {
     return { bridge, workspace, squad, maestro, model, env };
   };
 
-  const openEchoPane = async (mission: Mission, model: string | null, effort: Effort): Promise<Pane> => {
+  const openEchoPane = async (mission: Mission, model: string | null, effort: Effort): Promise<void> => {
     const adapter = backendAdapter(mission.maestro) ?? 'claude';
-    return state.panes.createPane({
+    const pane = await state.panes.createPane({
       workspaceId: mission.workspaceId,
       adapter,
       agentId: 'maestro',
@@ -153,6 +155,7 @@ export const createMaestroRuns = (ctx: WholeContext): MaestroRuns => {
       effort,
       missionId: mission.id,
     });
+    echoPanes.set(mission.id, pane);
   };
 
   /** In a new pane, so that nobody answers words that they no longer see. What the maestro will be told later follows it. */
@@ -179,7 +182,7 @@ export const createMaestroRuns = (ctx: WholeContext): MaestroRuns => {
   };
 
   /** Text, costs and chat lines of what the CLI prints. */
-  const outputSink = (maestro: Maestro, missionId: string, pane: Pane) => {
+  const outputSink = (maestro: Maestro, missionId: string) => {
     const renderer = maestro.createRenderer();
     const log = outputLog();
     let lastLine = '';
@@ -189,7 +192,8 @@ export const createMaestroRuns = (ctx: WholeContext): MaestroRuns => {
       const shown = keepQuestionLast(nameIds(text, nameOf), state.watchdog?.pendingDecision(missionId));
       if (shown) state.maestroPanes?.push(missionId, shown);
       lastLine = stripVTControlCharacters(shown).trim().split('\n').at(-1)! || lastLine;
-      if (usage) state.costs.applyMaestroUsage(pane.id, usage, pane);
+      const pane = echoPanes.get(missionId);
+      if (usage && pane) state.costs.applyMaestroUsage(pane.id, usage, pane);
       for (const line of lines) {
         state.missions.rememberSaid(missionId, 'maestro', line);
         state.maestroSay?.(missionId, line);
@@ -238,7 +242,7 @@ export const createMaestroRuns = (ctx: WholeContext): MaestroRuns => {
     for (const { id } of store.snapshot.panes.filter(isEchoPane(missionId))) await state.panes.closePane(id);
     if (!isWanted()) return;
     const effort = squad && resolveAgentEffort(squad.maestroAgentId, squad.agentEfforts);
-    const pane = await openEchoPane(mission, model, effort ?? MAESTRO_DEFAULT_EFFORT);
+    await openEchoPane(mission, model, effort ?? MAESTRO_DEFAULT_EFFORT);
     showTalk(missionId, mission.unheard.slice(told));
     const { figma, supabase, vercel } = integrationsOf(missionId);
     const memory = await projectMemoryText(workspace.id, workspace.path);
@@ -262,7 +266,7 @@ export const createMaestroRuns = (ctx: WholeContext): MaestroRuns => {
       agentEvolution: state.hasEvolutionEngine,
       defaultAdapter,
     });
-    const output = outputSink(maestro, missionId, pane);
+    const output = outputSink(maestro, missionId);
     const briefWith = (resumeContext: string) =>
       composeMissionBrief({
         brief: mission.brief,
@@ -328,6 +332,13 @@ export const createMaestroRuns = (ctx: WholeContext): MaestroRuns => {
     shouldRespawnMaestro,
     maestroNotResumed: failures.maestroNotResumed,
     liveMaestro: (missionId) => maestros.get(missionId) ?? null,
+    async showMaestro(missionId) {
+      const mission = state.missions.findMission(missionId);
+      const last = echoPanes.get(missionId);
+      if (!mission || !last || !maestros.has(missionId) || store.snapshot.panes.some(isEchoPane(missionId))) return;
+      await openEchoPane(mission, last.model, last.effort);
+      showTalk(missionId, []);
+    },
     hasUnheard: (missionId) => maestros.get(missionId)?.hasUnheard() ?? false,
     takeUnheard: (missionId) => maestros.get(missionId)?.takeUnheard() ?? [],
     isResting: (missionId) => maestros.get(missionId)?.isResting() ?? false,

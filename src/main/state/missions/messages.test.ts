@@ -177,6 +177,18 @@ test('the new pane of a mission that goes on shows what was said before, and sta
   ]);
 });
 
+test('a message opens the pane of its maestro again that the person has closed', async () => {
+  const { state, maestro, echo, snapshot } = maestroState({ missions: [aMission()] });
+  await state.missions.startMission('m1');
+  maestro.run.options.onOutput(JSON.stringify({ text: '', say: ['Which colour?'] }));
+  await state.panes.closePane(snapshot.panes[0]!.id);
+  await state.missions.sendUserMessage('m1', 'Blue');
+  await state.missions.sendUserMessage('m1', 'Or green');
+  expect(snapshot.panes).toMatchObject([{ engine: 'maestro', missionId: 'm1' }]);
+  expect(echo.text.match(/Which colour|Blue|Or green/g)).toEqual(['Which colour', 'Blue', 'Or green']);
+  expect(maestro.run.received).toEqual(['Blue', 'Or green']);
+});
+
 test('the answer whether to close still counts when it makes a paused mission go on', async () => {
   const mission = aMission();
   const { state, maestro } = maestroState({ missions: [mission] });

@@ -174,6 +174,7 @@ export const createMessages = ({ state, store, now }: StateContext<Uses>): Missi
       return { accepted: true, ...(summary && { message: summary }) }; // the next start hears it
     }
     recordCloseAnswer(missionId, text);
+    await state.maestros.showMaestro(missionId);
     if (deliverToMaestro(missionId, body)) show();
     else if (standsStill(missionId)) keep();
     else return { accepted: false };
