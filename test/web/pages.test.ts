@@ -774,14 +774,17 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
     expect(browser.site.got('/clicked')).toEqual([]);
   });
 
-  test('a control is clicked that the page has drawn anew just as it was', async () => {
+  test.each([
+    'main.innerHTML = main.innerHTML',
+    'main.querySelector("b").remove()', // the wave of an earlier press
+  ])('a control is clicked that the page has drawn anew just as it was: %s', async (draw) => {
     const list = await it.list(
       '/redrawn',
-      `<main><button onclick="document.title += 'clicked'">Go</button></main><script>
+      `<main><button onclick="document.title += 'clicked'"><b style="display: block"></b>Go</button></main><script>
         const main = document.querySelector('main');
         onload = () => new MutationObserver((_, observer) => {
           observer.disconnect();
-          main.innerHTML = main.innerHTML;
+          ${draw};
         }).observe(document, { childList: true, subtree: true }); // the cursor comes first
       </script>`,
     );

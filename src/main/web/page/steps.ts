@@ -33,7 +33,7 @@ export const steps = (page: Prelude): Steps => {
 
   const [MAX_ROW, NEAR] = [400, 30];
   const ROWS = 'tr,li,[role=row],[role=listitem]';
-  const wordsIn = (element: Element | null) => page.withoutPassing(page.authoredText(element));
+  const wordsIn = (element: Element | null) => page.norm(page.withoutPassing(page.authoredText(element)));
   /** What a click there is about. Many a list shows another record in the same elements, once it is scrolled or sorted. */
   const aboutOf = (element: Element) => {
     const own = wordsIn(element);
