@@ -257,6 +257,30 @@ describe.skipIf(lacks('certificates'))('repeating in a real browser', () => {
     expect(titles).toEqual(expected.flatMap((one) => [one, one, one]));
   });
 
+  test('an option is chosen that its list has only marked, and none is pressed again that is chosen', async () => {
+    const url = `${browser.site.origin}/sizes`;
+    const target = { role: 'button', name: 'Small', checked: true } as const;
+    const open = click('', { target: { role: 'select', name: 'Size' }, sends: false });
+    const steps = [{ kind: 'navigate', url } as const, open, click('', { target, sends: false })];
+    for (const [chosen, pressed] of [
+      ['', 'Small'],
+      ['Small, Large', ''],
+    ]) {
+      browser.site.pages['/sizes'] =
+        `<h1>Order</h1><div role="combobox" aria-label="Size" tabindex="0" onclick="list.hidden = false">${chosen}&nbsp;</div>
+        <ul id="list" role="listbox" hidden onclick="document.title += event.target.innerText">
+        <li role="option" aria-selected="true">Small</li></ul>`;
+      const run = {
+        file: skillFile(steps, { accountId: it.accountId }),
+        params: {},
+        ctx: { botId: 'ada', ...it.turn },
+      };
+      const { signal } = new AbortController();
+      expect(await new TeachExecutor(it.web.tools).run({ ...run, signal })).toMatchObject({ status: 'done' });
+      expect(await it.inPage('document.title')).toBe(pressed);
+    }
+  });
+
   test('an option is judged by what is written in the list, not by what was asked for', async () => {
     const url = `${browser.site.origin}/booking`;
     const choice: StepFields = { ...typing('Do', 'what'), kind: 'select', target: { role: 'select', name: 'Do' } };

@@ -68,6 +68,7 @@ const site = (
         elements,
         captions: [],
         fields: [],
+        fixed: [],
         lists: [],
         places,
         frameNames: Date.now() - begun >= framesAfterMs ? frameNames : [],

@@ -34,6 +34,7 @@ type Page = WebPageElements & {
     | 'elements'
     | 'captions'
     | 'fields'
+    | 'fixed'
     | 'lists'
     | 'places'
     | 'frameNames'
@@ -218,9 +219,7 @@ export class Replay {
     await this.#leaveForButton(step);
     const element = await this.#locate(step);
     const before = step.picks ? this.#search.before : this.#page!.scan.elements;
-    // Many a search marks the suggestion that Enter would take as chosen. What is chosen stood in the page before.
-    const isNew = step.picks && !before.some(({ name }) => name === element.name);
-    const toggle = isNew ? null : toggleAt(step, element);
+    const toggle = this.#isOnlyMarked(step, element) ? null : toggleAt(step, element);
     if (toggle === 'set') return;
     if (confirmationAt(step, element, this.#page!.scan)) throw new HandBack('confirmation');
     if (toggle === 'unknown') throw new HandBack('toggle-state', { message: TOGGLE_UNKNOWN });
@@ -229,6 +228,19 @@ export class Replay {
     this.#search = { text: '', before };
     if (step.picks) this.#bound.push(element.name);
     if (isTeachSendStep(step) || step.navigates) this.#unsent = null;
+  }
+
+  /**
+   * Many a list that has just opened marks the option that Enter would take as chosen. What is chosen stood in the page before,
+   * or stands in the control of the list.
+   */
+  #isOnlyMarked({ picks }: TeachStep, { name, role }: WebElement): boolean {
+    if (this.#search.before.some((one) => one.name === name)) return false;
+    if (picks) return true;
+    const { elements, fixed } = this.#page!.scan;
+    const lists = elements.filter((one) => one.role === 'select');
+    const chosen = [...lists.map((list) => list.name), ...fixed.map(({ text }) => text)];
+    return role === 'button' && !chosen.some((text) => fold(text).includes(fold(name)));
   }
 
   async #type(step: TeachStep): Promise<void> {
