@@ -3,6 +3,7 @@ import { ArrowLeft, ArrowRight, MessageSquarePlus, RotateCw } from 'lucide-react
 import { useRef, useState } from 'react';
 import { Badge, Button, IconButton } from '../../kit/index.ts';
 import { useText } from '../../texts.ts';
+import { isFreeFor } from './isFreeFor.ts';
 
 export interface BrowserToolbarProps {
   /** Absent until it is known. */
@@ -65,8 +66,9 @@ function AddressField({ url, onNavigate }: { url: string; onNavigate: (url: stri
     const opened = await onNavigate(address);
     setBusy(false);
     // A server that does not answer takes minutes, and the person can be typing into a terminal by then.
-    const isElsewhere = !document.activeElement?.matches('body, controlledframe, .browser-bar *');
-    if (opened || isElsewhere) setTyped(null);
+    const bar = field.current?.parentElement;
+    const isHere = bar && (bar.contains(document.activeElement) || isFreeFor(bar.parentElement!));
+    if (opened || !isHere) setTyped(null);
     else requestAnimationFrame(() => field.current?.focus()); // to mend the address, which stays
   };
   return (

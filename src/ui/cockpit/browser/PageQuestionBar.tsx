@@ -2,6 +2,7 @@ import type { PageQuestion } from '@halvek/shared/domain/browserAnnotation';
 import { useEffect, useRef, useState } from 'react';
 import { Button } from '../../kit/index.ts';
 import { useText } from '../../texts.ts';
+import { isFreeFor } from './isFreeFor.ts';
 
 export interface PageQuestionBarProps {
   question: PageQuestion;
@@ -45,8 +46,8 @@ export function PageQuestionBar({ question, onAnswer }: PageQuestionBarProps) {
 
   useEffect(() => {
     // Nobody's keys in a terminal may answer it. But who has pressed "Back" beside the page is asked there.
-    const isFree = document.activeElement?.matches('body, controlledframe');
-    if (!isFree && !(isOurs && form.current!.parentElement!.contains(document.activeElement))) return;
+    const pane = form.current!.parentElement!;
+    if (!isFreeFor(pane) && !(isOurs && pane.contains(document.activeElement))) return;
     form.current!.querySelector<HTMLElement>(isOurs ? 'button' : 'input, [type=submit]')!.focus();
   }, [isOurs]);
 

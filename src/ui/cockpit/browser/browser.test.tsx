@@ -59,14 +59,18 @@ test('the address follows the page except while it is typed, and a refused one s
   moveTo('http://localhost:5173/c');
   expect(address.value).toBe('http://localhost:5173/c');
 
-  act(() => address.focus());
-  fireEvent.change(address, { target: { value: 'nowhere' } });
-  fireEvent.keyDown(address, { key: 'Enter' });
-  const elsewhere = screen.getByLabelText('Comment 1');
-  act(() => elsewhere.focus());
-  await screen.findByRole('alert');
-  await new Promise(requestAnimationFrame);
-  expect([document.activeElement, address.value]).toEqual([elsewhere, 'http://localhost:5173/c']);
+  const otherPage = document.body.appendChild(document.createElement('controlledframe'));
+  otherPage.tabIndex = 0;
+  for (const elsewhere of [screen.getByLabelText('Comment 1'), otherPage]) {
+    act(() => address.focus());
+    fireEvent.change(address, { target: { value: 'nowhere' } });
+    fireEvent.keyDown(address, { key: 'Enter' });
+    act(() => elsewhere.focus());
+    await screen.findByRole('alert');
+    await new Promise(requestAnimationFrame);
+    expect([document.activeElement, address.value]).toEqual([elsewhere, 'http://localhost:5173/c']);
+  }
+  otherPage.remove();
 });
 
 test('a download tells how far it is, and then where it lies; a program is only shown, never opened', async () => {
