@@ -121,7 +121,8 @@ export function PaneBrowser({ paneId, workspaceId, missionId }: PaneBrowserProps
       )}
       <div className={`browser-view ${isWide ? '' : 'is-stacked'}`}>
         {accountId === null ? (
-          <NativeHole report={report} visible={!isSending} className="place-content-center">
+          // Not before the pane is there, as after a start of the app: nobody would hear where its page belongs.
+          <NativeHole report={report} visible={state !== undefined && !isSending} className="place-content-center">
             <Globe className="icon icon-16 faint" />
           </NativeHole>
         ) : (

@@ -37,6 +37,18 @@ test('all panes share one listener, which ends with the last', async () => {
   expect(Object.keys(useBrowser.getState().byPane)).toEqual(['other']);
 });
 
+test('a page is shown also where its pane comes after its place, as at a start of the app', async () => {
+  await start();
+  const state = useBrowser.getState().byPane[paneId]!;
+  cleanup();
+  const bridge = createSampleBridge({}, { 'browser:state': () => refuse('PANE_NOT_FOUND', 'pane does not exist') });
+  bridge.install();
+  render(<PaneBrowser paneId={paneId} workspaceId="tidepool-web" missionId="passkeys" />);
+  await waitFor(() => expect(bridge.inputs('browser:bounds')).toMatchObject([{ visible: false }]));
+  act(() => bridge.push('browser:annotate:state', state));
+  expect(bridge.inputs('browser:bounds').at(-1)).toMatchObject({ visible: true });
+});
+
 test('the address follows the page except while it is typed, and a refused one stays', async () => {
   const bridge = await start();
   const address = screen.getByLabelText<HTMLInputElement>('Address');
