@@ -5,6 +5,7 @@ import type { Connection, Session } from './connection.ts';
 import type { Ready } from './frame.ts';
 import { STUCK_MS } from './hands.ts';
 import { pageCall, pageFunction } from './pageScripts.ts';
+import { preparePage } from './preparePage.ts';
 
 export interface Spot {
   /** Of the page or frame that has to be told of the mouse. */
@@ -65,8 +66,7 @@ export class ForeignFrames {
       frame.on('Inspector.targetCrashed', () => this.#sessions.set(targetId, undefined));
       frame.on('Inspector.targetReloadedAfterCrash', () => this.#sessions.set(targetId, frame));
       Promise.all([
-        frame.send('Page.enable'),
-        frame.send('Emulation.setFocusEmulationEnabled', { enabled: true }),
+        preparePage(frame),
         prepare(frame, waitingForDebugger),
         this.prepare(prepare, frame),
         frame.send('Runtime.runIfWaitingForDebugger'),

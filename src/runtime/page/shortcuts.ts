@@ -53,6 +53,7 @@ export const keepShortcuts: PageCalls['keepShortcuts'] = () => {
     const selection = getSelection();
     return (
       isField(target) ||
+      target.localName === 'embed' || // a PDF, whose selection only the browser knows
       isField(document.elementFromPoint(event.clientX, event.clientY)) || // a terminal has just put one there
       (selection?.type === 'Range' && selection.containsNode(target, true))
     );
@@ -71,8 +72,17 @@ export const keepShortcuts: PageCalls['keepShortcuts'] = () => {
     // Later than all that listens at the window, where other scripts of ours can set one before this.
     document.addEventListener(type, moveBehind, { capture: true });
   };
+  const isOfAnotherSite = () => {
+    try {
+      return !top!.document;
+    } catch {
+      return true;
+    }
+  };
   refuseLast('keydown', (event) => {
-    lead(event, wayOf(event));
+    const way = wayOf(event);
+    if (way === 'search' && isOfAnotherSite()) return false; // ours finds nothing there, or in a PDF: the browser's own bar does
+    lead(event, way);
     return isBrowsers(event);
   });
   addEventListener('mouseup', (event) =>
