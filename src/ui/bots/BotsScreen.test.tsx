@@ -49,7 +49,9 @@ test('an answer streams around its hop, which waits for the person and folds whe
   const { push, inputs } = show({ 'bots:approve': { delegation: aHop('hop') } });
   await openAtlas();
   const hop = aHop('hop', { status: 'awaiting_approval', createdAt: 5, candidates: [{ botId: 'iris', name: 'Iris' }] });
+  act(() => screen.getByLabelText('Message to Atlas').blur()); // to mark and copy something
   push(...started, delta('I '), delta('will '), delta('ask.'), { type: 'delegation.started', delegation: hop });
+  expect(document.activeElement).toBe(document.body);
   await press('Allow once');
   expect(inputs('bots:approve')).toEqual([{ delegationId: 'hop', decision: 'once' }]);
   expect(screen.getByText('Atlas needs your OK to ask Iris')).toBeTruthy();

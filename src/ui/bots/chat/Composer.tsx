@@ -39,8 +39,13 @@ export function Composer({ bot, conversationId, activeRunId, disabledReason, onS
   const files = useBotAttachments(conversationId);
   const asks = useHasCards(conversationId);
 
-  useLayoutEffect(() => goToEnd(box.current), [bot.id]);
-  useLayoutEffect(() => takeLostFocus(box.current), [bot.id, asks]); // also that of an answered card's button
+  useLayoutEffect(() => {
+    goToEnd(box.current);
+    takeLostFocus(box.current);
+  }, [bot.id]);
+  useLayoutEffect(() => {
+    if (!asks) takeLostFocus(box.current); // of an answered card's button. One that comes leaves marked text marked
+  }, [asks]);
   useEffect(() => {
     const take = ({ armed } = useBots.getState()) => {
       const offered = armed[bot.id];
