@@ -3,15 +3,9 @@ import { LayoutGrid, Plus } from 'lucide-react';
 import { moveAlongList } from '../kit/arrowKeys.ts';
 import { IconButton, Skeleton } from '../kit/index.ts';
 import { BotAvatar, PresenceDot, useNameWithPresence } from './BotAvatar.tsx';
-import { arm, guardedNav, openBuilder, openGallery, useBots } from './store/bots.ts';
-import { openBotChat } from './store/threads.ts';
+import { guardedNav, openBuilder, openGallery, useBots } from './store/bots.ts';
+import { pickBot } from './store/threads.ts';
 import { useText } from './texts.ts';
-
-/** Who picks a bot here writes to it next, as in any messenger. */
-const write = (botId: string) => {
-  arm(botId);
-  return openBotChat(botId);
-};
 
 export function BotsRail({ bots, loading, onLeave }: { bots: readonly Bot[]; loading: boolean; onLeave: () => void }) {
   const t = useText();
@@ -48,7 +42,7 @@ export function BotsRail({ bots, loading, onLeave }: { bots: readonly Bot[]; loa
         </button>
         {loading && [1, 2, 3].map((row) => <Skeleton key={row} className="m-2 h-7" />)}
         {bots.map((bot) => (
-          <Row key={bot.id} bot={bot} active={bot.id === activeId} onClick={go(() => write(bot.id))} />
+          <Row key={bot.id} bot={bot} active={bot.id === activeId} onClick={go(() => pickBot(bot.id))} />
         ))}
       </div>
     </nav>

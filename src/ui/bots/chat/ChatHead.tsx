@@ -6,7 +6,7 @@ import { BotAvatar, PresenceDot, useNameWithPresence } from '../BotAvatar.tsx';
 import { openInspector } from '../delegation/actions.ts';
 import { askablePeers } from '../profile.ts';
 import { closeInspector, openBuilder, openGallery, openSchedules, useBots } from '../store/bots.ts';
-import { openBotChat } from '../store/threads.ts';
+import { pickBot } from '../store/threads.ts';
 import { useText } from '../texts.ts';
 
 export const toggleInspector = (): void =>
@@ -96,7 +96,7 @@ function BotSwitcher({ bots, active }: { bots: readonly Bot[]; active: Bot }) {
 function BotItem({ bot, checked }: { bot: Bot; checked: boolean }) {
   const label = useNameWithPresence(bot);
   return (
-    <MenuItem checked={checked} title={label} aria-label={label} onClick={() => openBotChat(bot.id)}>
+    <MenuItem checked={checked} title={label} aria-label={label} onClick={() => pickBot(bot.id)}>
       <BotAvatar bot={bot} size={20} />
       <span className="cut grow">{bot.name}</span>
       <PresenceDot botId={bot.id} />

@@ -8,6 +8,7 @@ import {
 import type { BotSchedule } from '@halvek/shared/domain/bot/schedule';
 import { useApp } from '../../store/app.ts';
 import {
+  arm,
   EMPTY_TRAY,
   type FailedSend,
   openChat,
@@ -98,6 +99,12 @@ export const openBotChat = async (botId: string): Promise<void> => {
   openChat(botId);
   // The chat itself says when the conversation cannot be made.
   await ensureConversation(botId).then(loadThread, () => {});
+};
+
+/** For the lists of bots: who picks one writes to it next, as in any messenger. */
+export const pickBot = (botId: string): Promise<void> => {
+  arm(botId);
+  return openBotChat(botId);
 };
 
 export const openScheduleChat = (botId: string, conversationId: string): Promise<void> => {
