@@ -18,7 +18,6 @@ const goToLineBelow = (pane: Element) => {
   const line = pane.querySelector<HTMLTextAreaElement>('.quick textarea');
   line?.focus();
   goToEnd(line);
-  return line;
 };
 
 /**
@@ -39,10 +38,8 @@ const pasteBelow = (event: ClipboardEvent) => {
   if (!(event.target as Element).closest('.term')) return;
   event.preventDefault();
   event.stopPropagation();
-  const line = goToLineBelow(event.currentTarget);
-  if (!line) return;
-  line.setRangeText(event.clipboardData.getData('text/plain'), line.selectionStart, line.selectionEnd, 'end');
-  line.dispatchEvent(new Event('input', { bubbles: true }));
+  goToLineBelow(event.currentTarget);
+  document.execCommand('insertText', false, event.clipboardData.getData('text/plain')); // as if typed: it can be undone
 };
 
 /** One pane: who works in it, what it shows, and a line to write to it. */

@@ -127,9 +127,15 @@ test("a maestro's words are no terminal: what is typed or pasted there goes into
   expect(press('pilot-2', 'h')).toEqual([false, 'terminal']);
   expect(press('pilot-2', 'c', true)).toEqual([false, 'terminal']);
 
-  const words = document.querySelector('[aria-label=maestro-1] .xterm textarea')!;
+  const insert = vi.fn<(...command: unknown[]) => string | null>(() =>
+    document.activeElement!.getAttribute('aria-label'),
+  );
+  Object.assign(document, { execCommand: insert });
+  const words = document.querySelector<HTMLElement>('[aria-label=maestro-1] .xterm textarea')!;
+  words.focus();
   fireEvent.paste(words, { clipboardData: { getData: () => 'by the mouse' } });
-  expect(screen.getByRole<HTMLTextAreaElement>('textbox', { name: line }).value).toBe('by the mouse');
+  expect(insert).toHaveBeenCalledWith('insertText', false, 'by the mouse');
+  expect(insert).toHaveReturnedWith(line);
 });
 
 test('only its bars drag a pane, and web pages hide meanwhile', async () => {
