@@ -203,7 +203,7 @@ describe.skipIf(lacks('certificates'))('recording in a real browser', () => {
     const { view, log, click, type, steps } =
       await record(`<textarea id="hours" aria-label="Hours">  * Monday</textarea>
       <input id="phone" aria-label="Phone" value="555 0100"><textarea id="news" aria-label="News">Closed on Monday</textarea>
-      <input id="old" aria-label="Old" value="Yes"><script>hours.onkeydown = (event) => {
+      <input id="old" aria-label="Old" value="Yes"><textarea id="rest" aria-label="Rest">One\nTwo</textarea><script>hours.onkeydown = (event) => {
         if (event.key !== 'Enter') return;
         event.preventDefault();
         hours.setRangeText('\\n  * ', hours.value.length, hours.value.length, 'end');
@@ -222,9 +222,12 @@ describe.skipIf(lacks('certificates'))('recording in a real browser', () => {
     await click('#old');
     await putCursor('old', 0, 3);
     await view.press('Backspace');
-    expect(await steps()).toEqual(['type Hours param', 'type Phone param', 'type News', 'type Old']);
+    await click('#rest');
+    await putCursor('rest', 3, 7);
+    await view.press('Backspace');
+    expect(await steps()).toEqual(['type Hours param', 'type Phone param', 'type News', 'type Old', 'type Rest']);
     const edits = log.steps().map(({ edit, joint }) => [edit, joint].filter(Boolean).join());
-    expect(edits.slice(1)).toEqual(['added,\n  * ', 'replaced', 'changed', 'replaced']);
+    expect(edits.slice(1)).toEqual(['added,\n  * ', 'replaced', 'changed', 'replaced', 'changed']);
   });
 
   test('what is written into a code editor is a step, and left to the person where it held a text', async () => {

@@ -12,6 +12,7 @@ test.each<[string, string, Partial<Parameters<typeof textEdit>[2]>, [edit: strin
   [HOURS, 'Closed for good', { isCleared: true }, ['replaced', '', 'Closed for good']],
   [HOURS, 'Monday: 9–17\nTuesday: 9–18\n', {}, ['changed', '', '9–18']],
   [HOURS, 'Monday: 9–17', { isCleared: true }, ['changed', '', '']],
+  [HOURS, `Monday: 9–17\n\nTuesday: 9–17`, {}, ['filled', '', '']],
   ['Closed on Monday', 'Closed on Sunday', {}, ['changed', '', 'Sunday']],
   ['555 0100', '555 0199', { kind: 'line' }, ['replaced', '', '555 0199']],
   ['10', '100', { kind: 'line' }, ['replaced', '', '100']],

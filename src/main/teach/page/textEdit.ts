@@ -24,6 +24,9 @@ export const textEdit = (before: string, after: string, { isCleared, kind }: Box
   const isWhole = isCleared || (isAmount(kept) && isAmount(after));
   if (kind === 'value' || (kind === 'line' && isWhole)) return whole('replaced');
 
+  const bare = (text: string) => text.replace(/[\s\u200B]+/g, '');
+  if (bare(before) === bare(after)) return { edit: 'filled', joint: '', typed: '' }; // nothing has come of it
+
   if (after.startsWith(kept)) {
     const rest = after.slice(kept.length);
     const joint = /^[\s,;|]*(?:(?<=\n[^\S\n]*)[*+•-][^\S\n]+)?/.exec(rest)![0];

@@ -215,7 +215,7 @@ export class TeachLog {
     const target = this.#targetOf(event.target);
     const isCredential = event.redacted || target.credential;
     const isEmptied = event.edit === 'replaced' && event.chars === 0 && !event.withheld;
-    if (event.chars === 0 && !isEmptied && !event.withheld && !isCredential) return;
+    if (event.chars === 0 && event.edit === 'filled' && !event.withheld && !isCredential) return;
     const byHand = this.#framed.findLast(({ step, place }) => place === event.frame && step.kind === 'type');
     if (byHand && this.#list.includes(byHand.step)) this.#list.splice(this.#list.indexOf(byHand.step), 1); // a bot can do it
 
