@@ -300,7 +300,7 @@ export class Replay {
       const held = typeof box !== 'string' && this.#page!.scan.fields.find(({ index }) => index === box.index)?.text;
       if (held && step.edit !== 'added' && isOtherAmount(text, held))
         throw new HandBack('refused', {
-          message: `The page has made "${held}" of "${text}" in ${targetPhrase(step.target)}.`,
+          message: `The page has made "${held}" of "${text}" in ${targetPhrase(step.target)}. Correct that first.`,
         });
     }
   }
