@@ -10,7 +10,7 @@ import { compileDraft, type TeachModel } from './compile.ts';
 import { renderSkillMarkdown } from './markdown.ts';
 import { claudeCliModel } from './model.ts';
 import { applyDraftPatch } from './patch.ts';
-import { fixedPresses } from './phrases.ts';
+import { fixedPresses, paramPhrase } from './phrases.ts';
 
 const { signal } = new AbortController();
 const file = skillFile([
@@ -32,6 +32,12 @@ test('a bot hears which record a skill always opens, but not of one that a param
     click('Save'),
   ]);
   expect(fixedPresses(steps)).toBe('«Edit» (of several: the one that the user pressed), «Save»');
+});
+
+test('of several values of one field, a bot hears which one it is', () => {
+  const { steps } = skillFile([typing('Item', 'item'), typing('Item', 'item'), typing('Item', 'item_2')]);
+  expect(paramPhrase('item', steps)).toBe('Typed into the field «Item» while teaching (the value was not kept).');
+  expect(paramPhrase('item_2', steps)).toContain('as value 2 there');
 });
 
 describe('compiling', () => {

@@ -5,6 +5,7 @@ import { isKnownAmongTwins, type TeachStep, type TeachTarget } from '@halvek/sha
 import type { WebElementRole } from '@halvek/shared/domain/web/page';
 import { sanitizeOneLine } from '@halvek/shared/values';
 import { TYPED_VALUE_MARK } from '../page/echoKit.ts';
+import { sameTarget } from '../recorder/params.ts';
 
 const ROLE_WORD: Record<WebElementRole, string> = {
   link: 'link',
@@ -109,6 +110,8 @@ export const instructionOf = (step: TeachSkillStep): string => step.instruction 
 /** Describes a parameter by the first step that enters it. */
 export const paramPhrase = (name: string, steps: readonly TeachStep[]): string => {
   const step = steps.find((one) => paramOf(one) === name);
+  const ofField = steps.flatMap((one) => (sameTarget(one.target, step?.target ?? null) && paramOf(one)) || []);
+  const which = [...new Set(ofField)].indexOf(name) + 1;
   const how =
     step?.kind === 'select'
       ? 'Chosen in'
@@ -118,5 +121,6 @@ export const paramPhrase = (name: string, steps: readonly TeachStep[]): string =
           ? 'The whole new text of'
           : 'Typed into';
   const where = `${how} ${targetPhrase(step?.target ?? null)}`;
-  return sanitizeOneLine(`${where} while teaching (the value was not kept).`, BOT_TEACH_PARAM_DESCRIPTION_MAX);
+  const turn = which > 1 ? `, as value ${which} there` : '';
+  return sanitizeOneLine(`${where} while teaching${turn} (the value was not kept).`, BOT_TEACH_PARAM_DESCRIPTION_MAX);
 };
