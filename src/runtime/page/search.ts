@@ -28,7 +28,8 @@ export const nextWish = function (this: Searched, found?: string): Promise<Wish 
     },
     place: () => {
       const { left, top, width } = this.getBoundingClientRect();
-      bar.style.translate = `max(${left + 8}px, ${left + width - 16}px - 100%) ${top + 8}px`;
+      bar.style.translate = `calc(${left + width - 16}px - 100%) ${top + 8}px`;
+      bar.style.maxWidth = `${width - 24}px`;
     },
     remove: () => {
       const hadKeyboard = bar.contains(document.activeElement);
@@ -53,7 +54,7 @@ export const nextWish = function (this: Searched, found?: string): Promise<Wish 
   bar.style.cssText = `position: fixed; left: 0; top: 0; display: flex; align-items: center; gap: 8px; padding: 4px 4px 4px 8px;
     border: 1px solid var(--color-line-strong); border-radius: 8px; background: var(--color-raised);
     box-shadow: var(--shadow-menu); color: var(--color-muted); font: 12px var(--font-sans)`;
-  field.style.cssText = 'width: 200px; color: var(--color-ink); outline: none';
+  field.style.cssText = 'width: 200px; min-width: 0; color: var(--color-ink); outline: none';
   count.style.cssText = 'min-width: 48px; text-align: right; font-variant-numeric: tabular-nums';
   button.style.cssText = 'width: 24px; height: 24px';
   const isEnglish = document.documentElement.lang === 'en';
