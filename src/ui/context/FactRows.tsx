@@ -1,7 +1,8 @@
 import type { ContextFact } from '@halvek/shared/domain/contextEngine/knowledge';
 import { Minus, Pin, PinOff, Plus, Trash2, TriangleAlert } from 'lucide-react';
-import { memo, useCallback, useState } from 'react';
+import { memo, useCallback, useMemo, useState } from 'react';
 import { Badge, RequestButton } from '../kit/index.ts';
+import { useApp } from '../store/app.ts';
 import { fmtRate, PROVENANCE_COLOR, stepConfidence } from './format.ts';
 import { useText } from './texts.ts';
 
@@ -19,18 +20,28 @@ export const useCorrections = () => {
 };
 
 export function FactRows({ facts, onPatch }: { facts: ContextFact[]; onPatch: OnPatch }) {
+  const cards = useApp((state) => state.boardCards);
+  const titles = useMemo(() => new Map(cards.map(({ id, title }) => [id, title])), [cards]);
   return (
     <ul>
       {facts.map((fact) => (
-        <FactRow key={fact.id} fact={fact} onPatch={onPatch} />
+        <FactRow key={fact.id} fact={fact} cardTitle={titles.get(fact.subject)} onPatch={onPatch} />
       ))}
     </ul>
   );
 }
 
-const FactRow = memo(function FactRow({ fact, onPatch }: { fact: ContextFact; onPatch: OnPatch }) {
+interface FactRowProps {
+  fact: ContextFact;
+  /** Of a card's outcome, which knows the card by its id. */
+  cardTitle: string | undefined;
+  onPatch: OnPatch;
+}
+
+const FactRow = memo(function FactRow({ fact, cardTitle, onPatch }: FactRowProps) {
   const t = useText();
-  const { id: factId, subject, source, confidence, pinned, files } = fact;
+  const { id: factId, source, confidence, pinned, files } = fact;
+  const subject = cardTitle ?? fact.subject;
   const isInvalid = fact.invalidAt !== null;
   const paths = files.map(({ path }) => path).join(', ');
   const sourceName = t(`contextEngine.provenance.${source}`);
@@ -73,7 +84,7 @@ const FactRow = memo(function FactRow({ fact, onPatch }: { fact: ContextFact; on
             </Badge>
           )}
         </p>
-        <p className="wrap-anywhere">{fact.statement}</p>
+        <p className="wrap-anywhere">{fact.statement.replace(fact.subject, () => subject)}</p>
         {paths && (
           <p className="cut mono faint" title={paths}>
             {paths}

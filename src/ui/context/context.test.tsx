@@ -47,6 +47,14 @@ test('a fact is corrected in its place, and what a model wrote stays text', asyn
   screen.getByText(/<b>add<\/b>/);
 });
 
+test('what became of a card is told by its title, not by its id', async () => {
+  const { id, title } = sampleSnapshot.boardCards[0]!;
+  const outcome = { ...sampleFact(0), subject: id, statement: `Card ${id} finished done: It adds up` };
+  await open('Facts', { 'contextEngine:facts': { facts: [outcome], total: 1 } });
+  await screen.findByText(`Card ${title} finished done: It adds up`);
+  expect(subjects()).toEqual([title]);
+});
+
 test('one search is under way at a time, and finds facts that are not in the list', async () => {
   const all = [0, 1, 2, 3, 4].map(sampleFact);
   const answers: ((facts: ContextFact[]) => void)[] = [];
