@@ -160,6 +160,16 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
     const everywhere = await it.list('/everywhere', '<body style="cursor: pointer"><p>Text</p><button>Go</button>');
     expect(controlsOf(everywhere)).toEqual(['#0 button "Go"']);
 
+    const size = await it.list(
+      '/size',
+      `<div id="size" style="cursor: pointer; position: relative" onclick="
+          event.target.id ? (menu.hidden = false) : (document.title = event.target.innerText); event.target.id || (menu.hidden = true)">Size
+        <div id="menu" style="position: absolute; top: 100%" hidden><div>Small</div><div>Large</div></div></div>`,
+    );
+    expect(controlsOf(size)).toEqual(['#0 clickable "Size"']);
+    await act(await act(size, 'Size', 'click'), 'Large', 'click');
+    expect(await it.inPage('document.title')).toBe('Large');
+
     // Many a table has rows and cells that take the keyboard.
     const cells = ['Ana', 'Lisbon'].map((text) => `<b role="gridcell" tabindex="-1">${text}</b>`).join('');
     const table = await it.list('/table', `<div role="grid"><div role="row" tabindex="0">${cells}</div></div>`);

@@ -39,6 +39,15 @@ export const clickable = (before: Elements) => {
         : !within.some(standsForBox) && /\S/.test(before.textBesideControls(box));
     return [...(isOwn ? [box] : []), ...within.filter((one) => !matches(one, `${INTERACTIVE},label`) && isNamed(one))];
   };
+  /** The lines of a list that has opened out of its own box, as many a page draws one. */
+  const openLinesIn = (box: Element): Element[] => {
+    if (get(box, 'scrollHeight') < 2 * get(box, 'clientHeight')) return []; // far cheaper than to look for one
+    const { bottom } = boxOf(box);
+    const isOpen = (one: Element) =>
+      /^(absolute|fixed)$/.test(computedOf(one).position) && one.checkVisibility() && boxOf(one).bottom > bottom + 1;
+    const list = all(box, '*').find((one) => get(one, 'children').length > 1 && isOpen(one));
+    return list ? [...get(list, 'children')].filter((line) => boxOf(line).height > 0 && isNamed(line)) : [];
+  };
   /** Without those that lie in another one, or in a control. */
   const rowsIn = (area: Element): Element[] => {
     let last: Element | null = null;
@@ -72,7 +81,8 @@ export const clickable = (before: Elements) => {
     const body: Element | null = get(document, 'body');
     if (!body || computedOf(body).cursor === 'pointer') return () => false; // so the cursor says nothing
     const parts = new Set<Element>();
-    const add = (boxes: Element[]) => boxes.flatMap(partsOf).forEach((part) => parts.add(part));
+    const add = (boxes: Element[]) =>
+      boxes.flatMap((box) => [...partsOf(box), ...openLinesIn(box)]).forEach((part) => parts.add(part));
     let passed: Element | null = null;
     let [asked, cells, cellsSeen] = [0, 0, 0];
     const isListedCell = (element: Element): boolean => {
