@@ -443,6 +443,7 @@ describe.skipIf(lacks('certificates'))('recording in a real browser', () => {
       <div role="option" style="left: 0" onmousedown="this.remove(); hold()">Lisbon</div>
       <button style="left: 200px" onmousedown="this.hidden = true; hold()">Day 14</button>
       <div role="option" style="left: 400px" onclick="this.remove()">Porto</div>
+      <div role="option" aria-selected="false" style="left: 500px" onmousedown="ariaSelected = true; style.pointerEvents = 'none'">Faro</div>
       <div role="combobox" aria-label="Size" style="left: 600px" onmousedown="list.hidden = false; ariaExpanded = true">Small</div>
       <div id="list" hidden style="height: auto; inset: 0"></div>`);
     const page = await view.debug();
@@ -450,8 +451,8 @@ describe.skipIf(lacks('certificates'))('recording in a real browser', () => {
       (['mousePressed', 'mouseReleased'] as const).map((type) =>
         page.send('Input.dispatchMouseEvent', { type, x, y: 20, button: 'left', clickCount: 1 }),
       );
-    await Promise.all([20, 220, 420, 620].flatMap(clickAt));
-    expect(await steps()).toEqual(['click Lisbon', 'click Day 14 sends', 'click Porto', 'click Size']);
+    await Promise.all([20, 220, 420, 520, 620].flatMap(clickAt));
+    expect(await steps()).toEqual(['click Lisbon', 'click Day 14 sends', 'click Porto', 'click Faro', 'click Size']);
   });
 
   test('a button that moves away from the pointer is pressed by the second click only', async () => {
