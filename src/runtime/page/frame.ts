@@ -43,9 +43,8 @@ export const addFrame: PageCalls['addFrame'] = function addFrame(attributes) {
   Object.assign(element, attributes, {
     begun: new Promise((resolve) => element.addEventListener('loadstop', () => resolve(0), { once: true })),
     hasFocus: () => document.activeElement === element,
-    correctFocus() {
-      const named = document.activeElement;
-      if (named !== element && named?.localName === element.localName) element.focus({ preventScroll: true });
+    tellFocus() {
+      if (document.activeElement?.localName === element.localName) element.focus({ preventScroll: true });
     },
     sinceKeyElsewhere: () => (document.activeElement === element ? undefined : performance.now() - lastKeyAt),
     takeKeyboard(pause: number) {

@@ -3,7 +3,7 @@ import { ArrowLeft, ArrowRight, MessageSquarePlus, RotateCw } from 'lucide-react
 import { useRef, useState } from 'react';
 import { Badge, Button, IconButton } from '../../kit/index.ts';
 import { useText } from '../../texts.ts';
-import { isFreeFor } from './isFreeFor.ts';
+import { isFreeFor } from './pageOfPane.ts';
 
 export interface BrowserToolbarProps {
   /** Absent until it is known. */

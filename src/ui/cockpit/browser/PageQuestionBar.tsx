@@ -2,7 +2,7 @@ import type { PageQuestion } from '@halvek/shared/domain/browserAnnotation';
 import { useEffect, useRef, useState } from 'react';
 import { Button } from '../../kit/index.ts';
 import { useText } from '../../texts.ts';
-import { isFreeFor } from './isFreeFor.ts';
+import { isFreeFor } from './pageOfPane.ts';
 
 export interface PageQuestionBarProps {
   question: PageQuestion;

@@ -7,6 +7,7 @@ import { useText } from '../../texts.ts';
 import { AnnotationsDrawer } from './AnnotationsDrawer.tsx';
 import { BrowserToolbar } from './BrowserToolbar.tsx';
 import { subscribeBrowser, useBrowser, useBrowserState } from './browserStore.ts';
+import { isPageOf } from './pageOfPane.ts';
 import { PageDownloads } from './PageDownloads.tsx';
 import { PageQuestionBar } from './PageQuestionBar.tsx';
 import { SendAnnotationsDialog } from './SendAnnotationsDialog.tsx';
@@ -47,6 +48,14 @@ export function PaneBrowser({ paneId, workspaceId, missionId }: PaneBrowserProps
       release();
       useBrowser.getState().drop(paneId);
     };
+  }, [paneId]);
+
+  useEffect(() => {
+    // A press in the page is none in the pane.
+    const follow = ({ target }: FocusEvent) =>
+      isPageOf(body.current!, target as Element) && useApp.getState().focusPane(paneId);
+    document.addEventListener('focusin', follow);
+    return () => document.removeEventListener('focusin', follow);
   }, [paneId]);
 
   useEffect(() => {

@@ -1,6 +1,6 @@
 import type { PageDownload } from '@halvek/shared/domain/pageDownload';
 import { act, cleanup, fireEvent, render, screen, waitFor, within } from '@testing-library/react';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { refuse, type Replies } from '../../fakeBridge/fakeBridge.ts';
 import { createSampleBridge } from '../../fakeBridge/sampleBridge.ts';
 import { sampleSnapshot } from '../../fakeBridge/sample.ts';
@@ -47,6 +47,21 @@ test('a page is shown also where its pane comes after its place, as at a start o
   await waitFor(() => expect(bridge.inputs('browser:bounds')).toMatchObject([{ visible: false }]));
   act(() => bridge.push('browser:annotate:state', state));
   expect(bridge.inputs('browser:bounds').at(-1)).toMatchObject({ visible: true });
+});
+
+test('a press in a page brings its pane into focus, and no other', async () => {
+  await start();
+  const rect = vi.spyOn(HTMLElement.prototype, 'getBoundingClientRect').mockReturnValue(new DOMRect(0, 0, 9, 9));
+  const page = document.body.appendChild(document.createElement('controlledframe'));
+  const focusedAfter = (at: DOMRect) => {
+    page.getBoundingClientRect = () => at;
+    useApp.setState({ focusedPaneId: 'shell' });
+    fireEvent.focusIn(page);
+    return useApp.getState().focusedPaneId;
+  };
+  expect([focusedAfter(new DOMRect(9, 0, 9, 9)), focusedAfter(new DOMRect(0, 5, 9, 9))]).toEqual(['shell', paneId]);
+  page.remove();
+  rect.mockRestore();
 });
 
 test('the address follows the page except while it is typed, and a refused one stays', async () => {
