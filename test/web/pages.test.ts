@@ -697,18 +697,27 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
     expect(await it.inPage('sent.value')).toBe('12;Gent');
   });
 
-  test('a button that waits for the last field to be left is pressed, and one that stays disabled or is at work is not', async () => {
-    const list = await it.list(
-      '/waits',
-      `<input aria-label="Amount" onblur="setTimeout(() => { document.querySelector('button').disabled = !value; }, 100)">
-      <button disabled onclick="document.title += 'Paid'; disabled = true; setTimeout(() => { disabled = false; }, 600)">Pay</button>`,
-    );
-    expect((await act(list, 'Pay', 'click')).message).toContain('disabled');
-    await act(list, 'Amount', 'type', { text: '5' });
-    const paid = await act(list, 'Pay', 'click');
-    expect((await act(paid, 'Pay', 'click')).message).toContain('disabled');
-    expect(await it.inPage('document.title')).toBe('Paid');
-  });
+  test.each([
+    ['click', false],
+    ['submit', false],
+    ['click', true],
+  ])(
+    'by a %s, a button that waits for the last field to be left (by Tab: %s) is pressed, and one that stays disabled or is at work is not',
+    async (action, byTab) => {
+      const list = await it.list(
+        '/waits',
+        `<input aria-label="Amount" onblur="setTimeout(() => { document.querySelector('button').disabled = !value; }, 400)">
+        <form onsubmit="event.preventDefault(); document.title += 'Paid'; const [pay] = elements; pay.disabled = true;
+          setTimeout(() => { pay.disabled = false; }, 600)"><button disabled>Pay</button></form>`,
+      );
+      expect((await act(list, 'Pay', action)).message).toContain('disabled');
+      let filled = await act(list, 'Amount', 'type', { text: '5' });
+      if (byTab) filled = await it.call('page_act', { stateToken: filled.stateToken, action: 'press', key: 'Tab' });
+      const paid = await act(filled, 'Pay', action);
+      expect((await act(paid, 'Pay', action)).message).toContain('disabled');
+      expect(await it.inPage('document.title')).toBe('Paid');
+    },
+  );
 
   test('a dialog is known by its role or by what it covers', async () => {
     const own = '<button>In</button>';

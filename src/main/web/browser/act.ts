@@ -98,8 +98,8 @@ export const click = async (visit: Visit, index: number, progress: Progress, loo
 /** Many a button is enabled only once the last field has been left, or some time after. */
 const awaitEnabled = async (visit: Visit, index: number, until: number) => {
   // After a click or Enter, it is at work, and would do the same once more: pay, for one.
-  const lastDone = visit.pane.actions.findLast((action) => /^(click|press|type)/.test(action));
-  if (!lastDone?.startsWith('type')) throw actionRefusal('disabled');
+  const lastDone = visit.pane.actions.findLast((action) => /^(click|submit|press Enter|type)/.test(action));
+  if (lastDone && !lastDone.startsWith('type')) throw actionRefusal('disabled');
   await step(visit, 'leaveField', null, until);
   const end = Date.now() + ENABLED_MS;
   while ((await step(visit, 'isDisabled', index)).isDisabled) {
@@ -173,6 +173,7 @@ export const perform = async (visit: Visit, input: WebAction, progress: Progress
       await pane.page().pause(HELD_MS);
       await look();
       await step(visit, 'submit', input.index, until);
+      pane.recordAction('submit');
       break;
     case 'leave':
       await step(visit, 'leaveField', null, until);
