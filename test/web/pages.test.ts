@@ -202,11 +202,17 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
     // Many hear only two presses that come soon after each other. What a single one changes gets no other.
     const timed = await it.list(
       '/timed',
-      `<div role="grid" tabindex="0"><div role="row">${['Price', 'Free', 'Buy'].map((text) => `<b role="gridcell" tabindex="-1">${text}</b> `).join('')}</div></div>
-      <script>
+      `<div role="grid" tabindex="0">${['Price', 'Free', 'Buy'].map((text) => `<div role="row"><b role="gridcell" tabindex="-1">${text}</b></div>`).join('')}</div>
+      <p></p><output>1</output><script>
+        const [row, count, live] = ['[role=row]', 'p', 'output'].map((one) => document.querySelector(one));
         const [price, seat, buy] = document.querySelectorAll('b');
         let last = -1000;
         price.onfocus = seat.onfocus = () => document.querySelector('div').focus();
+        row.onclick = () => {
+          row.ariaSelected = row.ariaSelected !== 'true';
+          count.innerText = row.ariaSelected === 'true' ? '1 row selected' : '';
+        };
+        onmousedown = () => live.value++;
         price.onmouseup = ({ timeStamp }) => {
           if (timeStamp - last < 500) price.innerHTML = '<input aria-label="New price">';
           last = timeStamp;

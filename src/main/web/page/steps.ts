@@ -66,18 +66,28 @@ export const steps = (page: Prelude): Steps => {
     return isTold(page.withoutPrices) || (is.beside.length > 0 && besides[0] === besides[1] && isTold(unnumbered));
   };
 
-  /** The cell of a table that was pressed last, as it was before, with the words of the whole page. */
-  const lastCell = (): { element: Element; markup: string; words: string } | undefined =>
-    Reflect.get(globalThis, '__evuCell');
-  const allWords = () => page.fingerprint(page.withoutPassing(page.textIn(document.body)));
+  /** With the words of the whole page. Some of its numbers may be live. */
+  const cellNow = (element: Element) => ({
+    element,
+    markup: get(element, 'outerHTML'),
+    selection: [element, page.closest(element, ROWS)].map((one) => one && page.attr(one, 'aria-selected')).join(' '),
+    words: page.fingerprint(unnumbered(page.withoutPassing(page.textIn(document.body)))),
+  });
+  /** The cell of a table that was pressed last, as it was before. */
+  const lastCell = (): ReturnType<typeof cellNow> | undefined => Reflect.get(globalThis, '__evuCell');
+  /** Many a table tells how many rows are selected. */
+  const hasOnlySelected = (cell: Element): boolean => {
+    const [last, now] = [lastCell(), cellNow(cell)];
+    return last?.element === cell && (last.words === now.words || last.selection !== now.selection);
+  };
   /**
    * A press has chosen it, and done nothing else: another one is to open it. Many a table has the focus itself, and only draws a
    * frame around the cell.
    */
   const isChosen = (cell: Element): boolean => {
-    const [last, grid] = [lastCell(), page.closest(cell, '[role=grid],[role=treegrid],table')];
+    const grid = page.closest(cell, '[role=grid],[role=treegrid],table');
     const hasFocus = focused() === cell || (grid !== null && page.contains(grid, focused()));
-    return last?.element === cell && hasFocus && !page.showsHand(cell) && last.words === allWords();
+    return hasFocus && !page.showsHand(cell) && hasOnlySelected(cell);
   };
 
   /** Behind what is there, not before it. What the page selects as the field gets the focus stays selected. */
@@ -169,10 +179,7 @@ export const steps = (page: Prelude): Steps => {
         if (!page.visible(element)) return refuse('invisible');
         const aimedAt: About | null = Reflect.get(globalThis, '__evuAimedAt');
         Object.assign(globalThis, { __evuAimedAt: null }); // below the pointer, many a row shows more
-        if (page.isCell(element)) {
-          const __evuCell = { element, markup: get(element, 'outerHTML'), words: allWords() };
-          Object.assign(globalThis, { __evuCell });
-        }
+        if (page.isCell(element)) Object.assign(globalThis, { __evuCell: cellNow(element) });
         const isSame = aimedAt === null || isSameRecord(element, aimedAt, aboutOf(element));
         return isSame && page.isHit(element, x, y) ? { ok: true } : refuse('moved');
       }),
@@ -184,9 +191,8 @@ export const steps = (page: Prelude): Steps => {
       })),
     isClosed: (index, x, y) =>
       on<{ isClosed: boolean }>(index, 'detached', (element) => {
-        const [last, at] = [lastCell(), focused()];
-        const isSame =
-          last?.element === element && last.markup === get(element, 'outerHTML') && last.words === allWords();
+        const at = focused();
+        const isSame = lastCell()?.markup === get(element, 'outerHTML') && hasOnlySelected(element);
         return { ok: true, isClosed: isSame && page.isHit(element, x, y) && !(at && page.isTextEntry(at)) };
       }),
 
