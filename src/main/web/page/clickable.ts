@@ -46,7 +46,8 @@ export const clickable = (before: Elements) => {
     const isOpen = (one: Element) =>
       /^(absolute|fixed)$/.test(computedOf(one).position) && one.checkVisibility() && boxOf(one).bottom > bottom + 1;
     const list = all(box, '*').find((one) => get(one, 'children').length > 1 && isOpen(one));
-    return list ? [...get(list, 'children')].filter((line) => boxOf(line).height > 0 && isNamed(line)) : [];
+    const isPlain = (line: Element) => boxOf(line).height > 0 && isNamed(line) && all(line, OWN).length === 0;
+    return list ? [...get(list, 'children')].filter(isPlain) : [];
   };
   /** Without those that lie in another one, or in a control. */
   const rowsIn = (area: Element): Element[] => {
