@@ -6,8 +6,8 @@ type Field = HTMLInputElement | HTMLTextAreaElement;
 interface Memory {
   last?: StaticRange | undefined;
   outline?: Animation;
-  /** Have marks, and know how these look. */
-  documents?: Set<Document>;
+  /** What tells each document that has marks how these look. */
+  looks?: Map<Document, CSSStyleSheet>;
 }
 
 /**
@@ -17,9 +17,9 @@ interface Memory {
 export const find = ({ get, isElement, parentOf, partsOf }: Tree, wish: Wish | null): string => {
   const memory = ((window as { evuFound?: Memory }).evuFound ??= {});
   const [ALL, HERE] = ['evu-found', 'evu-found-here'];
-  const known = (memory.documents ??= new Set());
+  const looks = (memory.looks ??= new Map());
   const viewOf = (shown: Document) => shown.defaultView as (typeof globalThis & Window) | null;
-  for (const shown of known) for (const name of [ALL, HERE]) viewOf(shown)?.CSS.highlights.delete(name);
+  for (const shown of looks.keys()) for (const name of [ALL, HERE]) viewOf(shown)?.CSS.highlights.delete(name);
   memory.outline?.cancel();
   if (!wish) {
     const { startContainer: node, startOffset, endContainer, endOffset } = memory.last ?? new Range();
@@ -38,6 +38,8 @@ export const find = ({ get, isElement, parentOf, partsOf }: Tree, wish: Wish | n
     pieces.push({ node, start: all.length });
     all += words;
   };
+  /** What these hold, though it has a style. */
+  const isNeverDrawn = /^(select|canvas|video|audio|object|noscript|title|desc|metadata|progress|meter)$/;
   const read = (parent: Node, isSeen: boolean): void => {
     for (const node of partsOf(parent)) {
       if (isSeen && get(node, 'nodeType') === Node.TEXT_NODE) add(node as Text, (node as Text).data);
@@ -49,10 +51,10 @@ export const find = ({ get, isElement, parentOf, partsOf }: Tree, wish: Wish | n
       all += between;
       if (/^i?frame$/.test(name)) readDocument(get(node as HTMLIFrameElement, 'contentDocument'));
       else if (/^(input|textarea)$/.test(name)) {
-        const { type, value } = node as Field;
+        const { type, value, placeholder } = node as Field;
         const isShown = /^(text.*|search|url|tel|email|number|button|submit|reset)$/.test(type);
-        if (isShown && visibility === 'visible') add(node as Field, `${value}\0`);
-      } else if (!/^(select|canvas|video|audio|object)$/.test(name)) read(node, visibility === 'visible');
+        if (isShown && visibility === 'visible') add(node as Field, `${value || placeholder}\0`);
+      } else if (!isNeverDrawn.test(name)) read(node, visibility === 'visible');
       all += between;
     }
   };
@@ -63,13 +65,22 @@ export const find = ({ get, isElement, parentOf, partsOf }: Tree, wish: Wish | n
   };
   readDocument(document);
 
-  /** As the browser compares: without case and accents. But each letter stays one. */
+  /** As the browser compares: without case, accents and the shape of quotes. But each letter stays one. */
   const fold = (words: string) =>
-    words.replace(/[\u00c0-\u024f\u1e00-\u1eff]/g, (letter) => letter.normalize('NFD')[0]!).toLowerCase();
-  const pattern = fold(wish.text)
-    .replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')
-    .replace(/ss|ß/g, '(?:ss|ß)')
-    .replace(/\s+/g, '\\s+');
+    words
+      .replace(/[\u00c0-\u024f\u1e00-\u1eff]/g, (letter) => letter.normalize('NFD')[0]!)
+      .replace(/[‘’]/g, "'")
+      .replace(/[“”]/g, '"')
+      .toLowerCase();
+  const unseen = '[\u00ad\u200b-\u200d\u0300-\u036f]'; // where a word may be divided, and accents that stand by themselves
+  const parts = fold(wish.text)
+    .replace(new RegExp(unseen, 'g'), '')
+    .match(/\s+|ss|oe|ae|./gu);
+  if (!parts) return '0';
+  const wide: Record<string, string> = { ss: 'ß', oe: 'œ', ae: 'æ', ß: 'ss', œ: 'oe', æ: 'ae' };
+  const pattern = parts
+    .map((part) => (/\s/.test(part) ? '\\s+' : part in wide ? `(?:${part}|${wide[part]})` : RegExp.escape(part)))
+    .join(`${unseen}*`);
   let piece = 0;
   const placeOf = (at: number) => {
     while (pieces[piece + 1] && pieces[piece + 1]!.start <= at) piece++;
@@ -100,12 +111,12 @@ export const find = ({ get, isElement, parentOf, partsOf }: Tree, wish: Wish | n
     for (const { node, range } of found) if (node.ownerDocument === shown && !isElement(node)) marks.add(range);
     CSS.highlights.set(ALL, marks);
     CSS.highlights.set(HERE, Object.assign(marks.has(here) ? new Highlight(here) : new Highlight(), { priority: 1 }));
-    if (known.has(shown)) continue;
-    known.add(shown);
-    const sheet = new CSSStyleSheet();
+    const sheet = looks.get(shown) ?? new CSSStyleSheet();
+    if (shown.adoptedStyleSheets.includes(sheet)) continue; // unless the page has put its own in their place
     const look = (name: string, colour: string) => `::highlight(${name}) { background: ${colour}; color: black }`;
     sheet.replaceSync(look(ALL, 'yellow') + look(HERE, 'orange'));
     shown.adoptedStyleSheets.push(sheet);
+    looks.set(shown, sheet);
   }
   const range = node.ownerDocument.createRange();
   if (isElement(node)) {
@@ -121,6 +132,10 @@ export const find = ({ get, isElement, parentOf, partsOf }: Tree, wish: Wish | n
     start < from || end > to ? (start + end - from - to) / 2 : 0;
   for (let at = parentOf(node); at;) {
     if (get(at, 'localName') === 'details') (at as HTMLDetailsElement).open = true;
+    if (at.matches('[hidden=until-found]')) {
+      at.dispatchEvent(new Event('beforematch', { bubbles: true }));
+      at.removeAttribute('hidden');
+    }
     const { scrollingElement, defaultView } = at.ownerDocument;
     const { innerWidth = 0, innerHeight = 0, frameElement } = defaultView ?? {};
     const around = at === scrollingElement ? new DOMRect(0, 0, innerWidth, innerHeight) : at.getBoundingClientRect();
