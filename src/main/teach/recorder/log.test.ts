@@ -100,6 +100,22 @@ test('what is written in a frame is one step, and loses no text that was typed b
   expect(log.steps().map(({ target }) => target?.name)).toEqual([undefined, undefined, 'Subject']);
 });
 
+test('what was written in a frame that is gone stays a step, whatever is typed into the page', () => {
+  const { log, tell, type } = started();
+  for (const use of [1, 2]) {
+    tell({ t: 'frame', how: 'text', place: 0, use });
+    if (use === 1) tell({ t: 'frameGone', use });
+    else log.navigation(10_000, `${SITE}/next`, true);
+    type('Note', { frame: use === 1 ? -1 : 0 });
+  }
+  expect(log.steps().flatMap(({ frame, target }) => frame?.name ?? target?.name ?? [])).toEqual([
+    '',
+    'Note',
+    '',
+    'Note',
+  ]);
+});
+
 test('a frame that goes away at a press is a notice, unless the person has done anything in the page before', () => {
   for (const hasPressed of [false, true]) {
     const { log, tell } = started();

@@ -107,6 +107,7 @@ export class TeachLog {
     if (!isWebUrl(url) || url.length > MAX_WEB_URL) return;
     const [before, last] = [this.#currentUrl, this.#list.at(-1)];
     this.#currentUrl = url;
+    if (isNewDocument) for (const framed of this.#framed) framed.place = -1;
     this.#whereOf(at, url); // learns its path
     if (before === null) {
       // The page that was asked for, though the site may have led to its sign-in: a replay is signed in already.
@@ -216,8 +217,7 @@ export class TeachLog {
     const isCredential = event.redacted || target.credential;
     const isEmptied = event.edit === 'replaced' && event.chars === 0 && !event.withheld;
     if (event.chars === 0 && event.edit === 'filled' && !event.withheld && !isCredential) return;
-    const byHand = this.#framed.findLast(({ step, place }) => place === event.frame && step.kind === 'type');
-    if (byHand && this.#list.includes(byHand.step)) this.#list.splice(this.#list.indexOf(byHand.step), 1); // a bot can do it
+    if (event.frame >= 0) this.#dropByHand(event.frame);
 
     const typedHere = (step?: TeachStep) => (step?.kind === 'type' && step.page === where.page ? step : undefined);
     const last = typedHere(this.#list.at(-1));
@@ -261,6 +261,13 @@ export class TeachLog {
     if (isOfCode && !event.named && !event.inTable) this.#shortSteps.add(step);
     else this.#shortSteps.delete(step);
     this.#redactShortRun();
+  }
+
+  /** The step that was for the person: the frame is a text editor, where a bot can write. */
+  #dropByHand(frame: number): void {
+    const byHand = this.#framed.findLast(({ step, place }) => place === frame && step.kind === 'type');
+    const at = byHand ? this.#list.indexOf(byHand.step) : -1;
+    if (at >= 0) this.#list.splice(at, 1);
   }
 
   /** Whether what this field gets now is no correction of its last value: that was sent, or any press has emptied it. */
