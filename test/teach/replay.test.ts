@@ -265,11 +265,12 @@ describe.skipIf(lacks('certificates'))('repeating in a real browser', () => {
     for (const [chosen, pressed] of [
       ['', 'Small'],
       ['Small, Large', ''],
+      ['2 sizes', ''],
     ]) {
-      browser.site.pages['/sizes'] =
-        `<h1>Order</h1><div role="combobox" aria-label="Size" tabindex="0" onclick="list.hidden = false">${chosen}&nbsp;</div>
+      browser.site.pages['/sizes'] = `<div role="combobox" aria-label="Last size" tabindex="0">Small</div>
+        <div role="combobox" aria-label="Size" tabindex="0" onclick="list.hidden = !(ariaExpanded = true)">${chosen}&nbsp;</div>
         <ul id="list" role="listbox" hidden onclick="document.title += event.target.innerText">
-        <li role="option" aria-selected="true">Small</li></ul>`;
+        <li role="option" aria-selected="${chosen !== ''}">Large</li><li role="option" aria-selected="true">Small</li></ul>`;
       const run = {
         file: skillFile(steps, { accountId: it.accountId }),
         params: {},

@@ -70,6 +70,7 @@ const site = (
         fields: [],
         fixed: [],
         lists: [],
+        openList: null,
         places,
         frameNames: Date.now() - begun >= framesAfterMs ? frameNames : [],
         focusedIndex,

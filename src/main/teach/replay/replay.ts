@@ -36,6 +36,7 @@ type Page = WebPageElements & {
     | 'fields'
     | 'fixed'
     | 'lists'
+    | 'openList'
     | 'places'
     | 'frameNames'
     | 'focusedIndex'
@@ -231,16 +232,19 @@ export class Replay {
   }
 
   /**
-   * Many a list that has just opened marks the option that Enter would take as chosen. What is chosen stood in the page before,
-   * or stands in the control of the list.
+   * Many a list that has just opened marks the one option that Enter would take as chosen. What is chosen stood in the page
+   * before, or stands in the control of the list.
    */
-  #isOnlyMarked({ picks }: TeachStep, { name, role }: WebElement): boolean {
-    if (this.#search.before.some((one) => one.name === name)) return false;
+  #isOnlyMarked({ picks }: TeachStep, element: WebElement): boolean {
+    const isNew = ({ name }: WebElement) => !this.#search.before.some((one) => one.name === name);
+    if (!isNew(element)) return false;
     if (picks) return true;
-    const { elements, fixed } = this.#page!.scan;
-    const lists = elements.filter((one) => one.role === 'select');
-    const chosen = [...lists.map((list) => list.name), ...fixed.map(({ text }) => text)];
-    return role === 'button' && !chosen.some((text) => fold(text).includes(fold(name)));
+    const { elements, fixed, openList } = this.#page!.scan;
+    const marked = elements.filter((one) => one.role === 'button' && one.checked && isNew(one));
+    if (element.role !== 'button' || marked.length > 1) return false;
+    const lists = elements.flatMap((one) => (one.role === 'select' ? { index: one.index, text: one.name } : []));
+    const shown = [...lists, ...fixed].filter(({ index }) => openList === null || index === openList);
+    return !shown.some(({ text }) => fold(text).includes(fold(element.name)));
   }
 
   async #type(step: TeachStep): Promise<void> {

@@ -61,6 +61,8 @@ const Scan = z.object({
   lists: z.array(
     z.object({ index: z.int(), options: z.array(z.string()), chosen: z.array(z.string()), isMultiple: z.boolean() }),
   ),
+  /** The field whose list the page shows now, if it draws that itself. */
+  openList: z.int().transform((index) => (index < 0 ? null : index)),
   /** Where links lead that stay on the site. */
   links: z.array(z.object({ index: z.int(), url: z.string() })),
   /** For taught skills: what tells controls of one name apart. */

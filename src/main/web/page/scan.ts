@@ -128,6 +128,7 @@ export const scan = (
         },
       ];
     }),
+    openList: kept.findIndex((element) => page.matches(element, '[role=combobox i][aria-expanded=true]')),
     links: kept.flatMap((element, index) => {
       const isPlain = element instanceof HTMLAnchorElement && element.origin === location.origin;
       return isPlain ? [{ index, url: element.href }] : [];
