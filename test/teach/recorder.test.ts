@@ -90,6 +90,19 @@ describe.skipIf(lacks('certificates'))('recording in a real browser', () => {
     expect(await steps()).toEqual(['type Find param', 'press Find sends', 'click Go sends', 'click Daily']);
   });
 
+  test('a search that is refined has one value, and the next thing to look for another one', async () => {
+    const { view, log, click, type } = await record('<form onsubmit="return false"><input aria-label="Find">');
+    await click('input');
+    for (const [text, before] of [['ann'], ['a'], ['bob', 'SelectAll']] as const) {
+      if (before) await view.press(before);
+      await type(text);
+      await view.press('Enter');
+    }
+    await vi.waitUntil(() => log.steps().length === 7, soon);
+    const values = log.steps().flatMap(({ value }) => (value?.kind === 'param' ? value.param : []));
+    expect(values).toEqual(['find', 'find', 'find_2']);
+  });
+
   test('a typed value is not lost to a scroll, to a suggestion or to the stop, and its echoes are masked', async () => {
     const { view, log, reports, click, type, steps } = await record(`<div style="position: fixed">
       <input id="a" aria-label="City"><input id="b" aria-label="Who"><input id="c" aria-label="Why">

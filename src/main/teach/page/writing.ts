@@ -45,6 +45,11 @@ export const writing = (textEdit: typeof TextEdit, heldTextOf: (box: Element) =>
   const isEmpty = (box: Element) => plainIn(box).length <= HINT_MAX && !heldTextOf(box).trim();
   /** Many a page sets what was typed in another form. */
   const lettersOf = (text: string) => text.replace(/[^\p{L}\p{N}]/gu, '').toLowerCase();
+  /** As a search is, from "ann" to "anna" or back. Numbers tell nothing. */
+  const isRefined = (before: string, after: string) => {
+    const [short, long] = [before, after].map(lettersOf).sort((a, b) => a.length - b.length) as [string, string];
+    return /\p{L}/u.test(short) && long.startsWith(short);
+  };
   /** What the next letter takes the place of. */
   const isAllSelected = (box: Element) => {
     const { selectionStart: start, selectionEnd: end } = contextOf(box) ?? (box as HTMLInputElement);
@@ -125,9 +130,11 @@ export const writing = (textEdit: typeof TextEdit, heldTextOf: (box: Element) =>
       const change = read(box);
       const text = texts.get(box);
       const again = text?.isReported ?? false;
-      if (text) Object.assign(text, { after: heldTextOf(box), isReported: true });
+      const after = heldTextOf(box);
+      const refines = text !== undefined && isRefined(text.after, after);
+      if (text) Object.assign(text, { after, isReported: true });
       edited.delete(box);
-      return { ...change, again };
+      return { ...change, again, refines };
     },
     /** The page has sent its text. */
     forget(box: Element): void {

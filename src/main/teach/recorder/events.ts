@@ -66,6 +66,7 @@ export const RawPageEvent = z.discriminatedUnion('t', [
     joint: TeachStep.shape.joint,
     takenAt: TeachStep.shape.takenAt,
     again: flag, // this text was reported before, and has been worked on since
+    refines: flag, // it has only got longer or shorter at its end
     place: count.default(0), // the same number where the person has typed before
     inTable: flag, // one of many cells
     frame: z.int().default(-1), // the place of the frame that is this box

@@ -240,7 +240,7 @@ export class TeachLog {
     const wordsBeside = ({ nearby }: TeachTarget) => nearby.replace(/[^\p{L}]/gu, '');
     const isAnother = event.captioned && followed && wordsBeside(followed.target!) !== wordsBeside(target);
     const isSecret = isOfSignIn || (followed && !isAnother) || event.secretShape;
-    const isNext = !again && this.#hasGivenAway(target, where, edit);
+    const isNext = !again && this.#hasGivenAway(target, where, edit, event.refines);
     const entry = { place, value: event.echo.join(), isNext };
     const fields = {
       ...where,
@@ -271,10 +271,12 @@ export class TeachLog {
   }
 
   /** Whether what this field gets now is no correction of its last value: that was sent, or any press has emptied it. */
-  #hasGivenAway(target: TeachTarget, { page }: Where, edit: TeachEdit): boolean {
+  #hasGivenAway(target: TeachTarget, { page }: Where, edit: TeachEdit, refines = false): boolean {
     const isItsValue = (step: TeachStep) => step.value && step.page === page && sameTarget(step.target, target);
     const last = this.#list.findLastIndex(isItsValue);
-    return last >= 0 && this.#list.slice(last).some((step) => isAct(step) && (step.sends || edit === 'filled'));
+    const since = this.#list.slice(last + 1).filter(({ kind }) => kind !== 'scroll');
+    if (last < 0 || (refines && since.length === 1)) return false; // nothing has come of that search
+    return since.some((step) => isAct(step) && (step.sends || edit === 'filled'));
   }
 
   /** Nothing but their places tells such fields apart, and a table can have another record there by now. */
