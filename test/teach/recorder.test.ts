@@ -246,7 +246,7 @@ describe.skipIf(lacks('certificates'))('recording in a real browser', () => {
   test('what is written into a code editor is a step, and left to the person where it held a text', async () => {
     const { view, log, click, type, steps } = await record(`
       <div><div role="textbox" tabindex="0" aria-label="Query" style="height: 9px"></div><p>1</p><pre></pre></div>
-      <div><div style="width: 0; height: 0; overflow: hidden"><textarea aria-label="Script"></textarea></div><p>1</p><pre>let a</pre></div>
+      <div><div style="width: 0; height: 0; overflow: hidden"><textarea aria-label="Script"></textarea></div><p>1</p><pre>42</pre></div>
       <div id="chat" role="textbox" aria-label="Chat" contenteditable><i contenteditable="false"
       style="pointer-events: none">Say something</i></div><script>
         const [query, script] = document.querySelectorAll('pre'), area = document.querySelector('textarea');

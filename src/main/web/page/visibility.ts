@@ -75,12 +75,22 @@ export const visibility = (before: Clickable) => {
     if (!around) return false;
     return handleOf(box) !== box || (!isSized(around) && computedOf(around).overflow === 'hidden');
   };
+  /** Of a long text, a code editor draws the lines in view. Its text can be a number, too. */
+  const withoutLineNumbers = (text: string): string => {
+    const numbers = (text.match(/^\d+$/gm) ?? []).map(Number);
+    const [first = 1] = numbers;
+    let next = first === 1 || numbers.includes(first + 1) ? first : null;
+    return text.replace(/^\d+$/gm, (line) => {
+      if (Number(line) !== next) return line;
+      next++;
+      return '';
+    });
+  };
   /** What a person sees written in a field. */
   const heldTextOf = (field: Element): string => {
     const around = isKeyBox(field) ? (editorAround(field) ?? parentOf(parentOf(field)!)) : null;
     const shown = (element: Element) => get(element as HTMLElement, 'innerText');
-    // Without the numbers of its lines. Of a long text, such an editor draws those in view.
-    if (around) return shown(around).replace(/\u200B|^\d+$/gm, '');
+    if (around) return withoutLineNumbers(shown(around).replaceAll('\u200B', ''));
     const editor = before.editorIn(field)?.body ?? field;
     // Some editors write "Say something" into themselves until somebody has.
     const hints = all(editor, '[contenteditable=false]').filter(letsMouseThrough);
