@@ -714,9 +714,18 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
     async (action, byTab) => {
       const list = await it.list(
         '/waits',
-        `<input aria-label="Amount" onblur="setTimeout(() => { document.querySelector('button').disabled = !value; }, 400)">
-        <form onsubmit="event.preventDefault(); document.title += 'Paid'; const [pay] = elements; pay.disabled = true;
-          setTimeout(() => { pay.disabled = false; }, 600)"><button disabled>Pay</button></form>`,
+        `<input aria-label="Amount"><input aria-label="Note"><form><button disabled>Pay</button></form><script>
+          const [amount, pay] = document.querySelectorAll('input:first-child, button');
+          document.addEventListener('focusout', ({ relatedTarget }) => {
+            if (!relatedTarget && amount.value) pay.disabled = false;
+          });
+          onsubmit = (event) => {
+            event.preventDefault();
+            document.title += 'Paid';
+            pay.disabled = true;
+            amount.focus();
+          };
+        </script>`,
       );
       expect((await act(list, 'Pay', action)).message).toContain('disabled');
       let filled = await act(list, 'Amount', 'type', { text: '5' });
