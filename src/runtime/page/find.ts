@@ -5,6 +5,8 @@ import type { Tree } from './hands/tree.ts';
 type Field = HTMLInputElement | HTMLTextAreaElement;
 interface Memory {
   last?: StaticRange | undefined;
+  /** Where that stood in all the text. */
+  lastAt?: number;
   outline?: Animation;
   /** What tells each document that has marks how these look. */
   looks?: Map<Document, CSSStyleSheet>;
@@ -96,14 +98,16 @@ export const find = ({ get, isElement, parentOf, partsOf }: Tree, wish: Wish | n
 
   const { anchorNode, anchorOffset } = getSelection()!;
   const { startContainer, startOffset } = memory.last ?? { startContainer: anchorNode, startOffset: anchorOffset };
-  const before = (pieces.find(({ node }) => node === startContainer)?.start ?? -1) + startOffset;
+  const known = pieces.find(({ node }) => node === startContainer);
+  const gone = memory.last ? memory.lastAt! : -1; // the page has drawn itself anew
+  const before = known ? known.start + startOffset : gone;
   const index =
     wish.step === 'back'
       ? found.findLastIndex(({ at }) => at < before)
       : found.findIndex(({ at }) => at > before || (at === before && wish.step === 'stay'));
   const number = index >= 0 ? index : wish.step === 'back' ? found.length - 1 : 0;
-  const { node, range: here } = found[number]!;
-  memory.last = here;
+  const { node, range: here, at: lastAt } = found[number]!;
+  Object.assign(memory, { last: here, lastAt });
 
   for (const shown of documents) {
     const { CSS, CSSStyleSheet } = viewOf(shown)!;
