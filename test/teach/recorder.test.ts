@@ -103,6 +103,16 @@ describe.skipIf(lacks('certificates'))('recording in a real browser', () => {
     expect(values).toEqual(['find', 'find', 'find_2']);
   });
 
+  test('an option that turns on the press is taught as the person left it', async () => {
+    const types = ['pointerdown', 'mousedown', 'mouseup', 'click'];
+    const option = (type: string) => `<li id="${type}" role="option" aria-selected="false"
+      on${type}="ariaSelected = String(ariaSelected !== 'true')">${type}`;
+    const { click, log } = await record(`<ul role="listbox" aria-multiselectable="true">${types.map(option).join('')}`);
+    for (const type of types) await click(`#${type}`);
+    await vi.waitUntil(() => log.steps().length > types.length, soon);
+    expect(log.steps().flatMap(({ target }) => target?.checked ?? [])).toEqual(types.map(() => true));
+  });
+
   test('a typed value is not lost to a scroll, to a suggestion or to the stop, and its echoes are masked', async () => {
     const { view, log, reports, click, type, steps } = await record(`<div style="position: fixed">
       <input id="a" aria-label="City"><input id="b" aria-label="Who"><input id="c" aria-label="Why">
