@@ -2,6 +2,11 @@ import { configure, getConfig } from '@testing-library/react';
 import { loadMarkdown } from './kit/markdown/Markdown.tsx';
 
 declare const setImmediate: (callback: () => void) => void;
+declare const Buffer: { poolSize: number };
+
+// The terminals' library reads its table from the start of a buffer's memory. In Node's shared pool other things stand
+// there, with some of which it never ends.
+Buffer.poolSize = 0;
 
 await loadMarkdown(); // as the app does after its first screen
 
