@@ -69,6 +69,8 @@ export const createMaestroRuns = (ctx: WholeContext): MaestroRuns => {
 
   /** Of each mission's maestro, also after the person has closed it. */
   const echoPanes = new Map<string, Pane>();
+  /** When the pane is there that was last opened again. */
+  const reopened = new Map<string, Promise<void>>();
   /** Missions in which something has just happened. */
   const heeding = new Set<string>();
 
@@ -335,9 +337,11 @@ export const createMaestroRuns = (ctx: WholeContext): MaestroRuns => {
     async showMaestro(missionId) {
       const mission = state.missions.findMission(missionId);
       const last = echoPanes.get(missionId);
-      if (!mission || !last || !maestros.has(missionId) || store.snapshot.panes.some(isEchoPane(missionId))) return;
-      await openEchoPane(mission, last.model, last.effort);
-      showTalk(missionId, []);
+      if (mission && last && maestros.has(missionId) && !store.snapshot.panes.some(isEchoPane(missionId))) {
+        const opening = openEchoPane(mission, last.model, last.effort).then(() => showTalk(missionId, []));
+        reopened.set(missionId, opening);
+      }
+      await reopened.get(missionId); // also for the next message: it would overtake this one
     },
     hasUnheard: (missionId) => maestros.get(missionId)?.hasUnheard() ?? false,
     takeUnheard: (missionId) => maestros.get(missionId)?.takeUnheard() ?? [],

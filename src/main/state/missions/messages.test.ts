@@ -184,7 +184,7 @@ test('a message opens the pane of its maestro again that the person has closed',
   await state.panes.closePane(snapshot.panes[0]!.id);
   await Promise.all(['Blue', 'Or green'].map((text) => state.missions.sendUserMessage('m1', text)));
   expect(snapshot.panes).toMatchObject([{ engine: 'maestro', missionId: 'm1' }]);
-  expect(echo.text).toMatch(/Which colour[^]*Blue[^]*Or green/);
+  expect(echo.text.match(/Which colour|Blue|Or green/g)).toEqual(['Which colour', 'Blue', 'Or green']);
   expect(maestro.run.received).toEqual(['Blue', 'Or green']);
 });
 

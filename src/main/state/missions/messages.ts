@@ -174,10 +174,10 @@ export const createMessages = ({ state, store, now }: StateContext<Uses>): Missi
       return { accepted: true, ...(summary && { message: summary }) }; // the next start hears it
     }
     recordCloseAnswer(missionId, text);
+    await state.maestros.showMaestro(missionId);
     if (deliverToMaestro(missionId, body)) show();
     else if (standsStill(missionId)) keep();
     else return { accepted: false };
-    await state.maestros.showMaestro(missionId); // its new pane shows all that was said
     return { accepted: true };
   };
 
