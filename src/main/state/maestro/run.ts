@@ -337,7 +337,7 @@ export const createMaestroRuns = (ctx: WholeContext): MaestroRuns => {
     async showMaestro(missionId) {
       const mission = state.missions.findMission(missionId);
       const last = echoPanes.get(missionId);
-      if (mission && last && maestros.has(missionId) && !store.snapshot.panes.some(isEchoPane(missionId))) {
+      if (isOpen(mission) && last && !store.snapshot.panes.some(isEchoPane(missionId))) {
         const opening = openEchoPane(mission, last.model, last.effort).then(() => showTalk(missionId, []));
         reopened.set(missionId, opening);
       }

@@ -188,6 +188,20 @@ test('a message opens the pane of its maestro again that the person has closed',
   expect(maestro.run.received).toEqual(['Blue', 'Or green']);
 });
 
+test('so does a message to a maestro that is still starting', async () => {
+  const { state, maestro, snapshot } = maestroState({ missions: [aMission()] });
+  const { promise, resolve } = Promise.withResolvers<void>();
+  maestro.gate = promise;
+  const started = state.missions.startMission('m1');
+  await expect.poll(() => maestro.gate === undefined).toBe(true);
+  await state.panes.closePane(snapshot.panes[0]!.id);
+  await state.missions.sendUserMessage('m1', 'Blue');
+  resolve();
+  await started;
+  expect(snapshot.panes).toMatchObject([{ engine: 'maestro', missionId: 'm1' }]);
+  expect(maestro.run.received).toEqual(['Blue']);
+});
+
 test('the answer whether to close still counts when it makes a paused mission go on', async () => {
   const mission = aMission();
   const { state, maestro } = maestroState({ missions: [mission] });
