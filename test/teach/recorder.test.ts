@@ -608,6 +608,19 @@ describe.skipIf(lacks('certificates'))('recording in a real browser', () => {
     expect(await steps()).toEqual(frames.flatMap(([, step]) => [...(step ? [step] : []), 'click Next sends']));
   });
 
+  test('texts written one after the other in editors that are frames, and then in a field, are all kept', async () => {
+    const editor = (id: string) => `<iframe id="${id}" srcdoc="<body contenteditable style='height: 90px'>"></iframe>`;
+    const { view, type, steps } = await record(`${editor('summary')}${editor('story')}<textarea id="note"></textarea>`);
+    for (const id of ['summary', 'story', 'note']) {
+      const { x, y } = await view.run(`${id}.getBoundingClientRect().toJSON()`);
+      const isEntered = () =>
+        clickAsPerson(view, x + 15, y + 15).then(() => view.run(`document.activeElement === ${id}`)); // once it is drawn
+      await vi.waitUntil(isEntered, { ...soon, interval: 500 });
+      await type('Hello');
+    }
+    expect(await steps()).toEqual(['type param', 'type param', 'type param']);
+  });
+
   test('a frame is named, and one that is closed before the task begins is told from one that answers a step', async () => {
     const { site } = browser;
     const foreign = site.origin.replace('localhost', '127.0.0.1');

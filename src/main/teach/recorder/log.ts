@@ -263,11 +263,12 @@ export class TeachLog {
     this.#redactShortRun();
   }
 
-  /** The step that was for the person: the frame is a text editor, where a bot can write. */
+  /** What was left to the person there: the frame is a text editor, where a bot can write. */
   #dropByHand(frame: number): void {
-    const byHand = this.#framed.findLast(({ step, place }) => place === frame && step.kind === 'type');
-    const at = byHand ? this.#list.indexOf(byHand.step) : -1;
-    if (at >= 0) this.#list.splice(at, 1);
+    for (const { step, place } of this.#framed) {
+      const at = place === frame && step.kind === 'type' ? this.#list.indexOf(step) : -1;
+      if (at >= 0) this.#list.splice(at, 1);
+    }
   }
 
   /** Whether what this field gets now is no correction of its last value: that was sent, or any press has emptied it. */
