@@ -264,10 +264,12 @@ export const steps = (page: Prelude): Steps => {
       }),
 
     maySuggest: (index) =>
-      on<{ maySuggest: boolean }>(index, 'detached', (element) => ({
-        ok: true,
-        maySuggest: page.matches(element, '[autocomplete=off i],[aria-autocomplete],[aria-haspopup],[role=combobox i]'),
-      })),
+      on<{ maySuggest: boolean }>(index, 'detached', (element) => {
+        // Many a field for numbers turns the browser's off, and has none: the wait for them would cost a second.
+        const isForNumbers = page.matches(element, '[type=number i],[role=spinbutton i]');
+        const SUGGESTS = '[autocomplete=off i],[aria-autocomplete],[aria-haspopup],[role=combobox i]';
+        return { ok: true, maySuggest: !isForNumbers && page.matches(element, SUGGESTS) };
+      }),
     finishText: (index) =>
       on<object>(index, 'detached', (element) => {
         const isBots = focused() === element && !hands.isUnsent(element) && !hands.isSearch(element);
