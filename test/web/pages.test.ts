@@ -172,10 +172,14 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
     await act(sizes, 'Large', 'click');
     expect(await it.inPage('document.title')).toBe('Large');
 
-    // Many a table has rows and cells that take the keyboard.
+    // Many a table has rows and cells that take the keyboard, and shows a hand on the row below the pointer.
     const cells = ['Ana', 'Lisbon'].map((text) => `<b role="gridcell" tabindex="-1">${text}</b>`).join('');
-    const table = await it.list('/table', `<div role="grid"><div role="row" tabindex="0">${cells}</div></div>`);
-    expect(controlsOf(table)).toEqual(['#0 clickable "Ana"', '#1 clickable "Lisbon"']);
+    const table = await it.list(
+      '/table',
+      `<style>[role=row]:hover { cursor: pointer }</style><div role="grid"><div role="row" tabindex="0">${cells}</div></div>`,
+    );
+    for (const page of [table, await act(table, 'Lisbon', 'click')])
+      expect(controlsOf(page)).toEqual(['#0 clickable "Ana"', '#1 clickable "Lisbon"']);
   });
 
   test('cells of a grid are listed that do something, and a second click opens one to be written', async () => {

@@ -62,11 +62,12 @@ export const clickable = (before: Elements) => {
   const isArea = (element: Element) => matches(element, LISTS) || boxOf(element).height > MAX_HEIGHT;
 
   /** Some tables draw a row so only below the pointer. What each of its cells does is another thing. */
-  const isOnlyPointedAt = (element: Element) =>
-    matches(element, `:is(${ROWS}):hover:has([role=gridcell])`) &&
-    [get(element, 'previousElementSibling'), get(element, 'nextElementSibling')].some(
-      (other) => other && matches(other, ROWS) && computedOf(other).cursor !== 'pointer',
-    );
+  const isOnlyPointedAt = (element: Element): boolean => {
+    if (!matches(element, `:is(${ROWS}):hover:has([role=gridcell])`)) return false;
+    const besides = [get(element, 'previousElementSibling'), get(element, 'nextElementSibling')];
+    const rows = besides.filter((other) => other && matches(other, ROWS));
+    return rows.length === 0 || rows.some((row) => computedOf(row!).cursor !== 'pointer');
+  };
   /** By which the page says that a press does something there. */
   const showsHand = (cell: Element) =>
     computedOf(cell).cursor === 'pointer' && !isOnlyPointedAt(closest(cell, ROWS) ?? cell);
