@@ -574,6 +574,22 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
     await act(filled, 'Code', 'type', { text: 'b' });
     expect(await it.inPage('document.querySelector("pre").innerText')).toBe('ab');
 
+    const long = await it.list(
+      '/part',
+      `<div contenteditable aria-label="Code" style="height: 200vh">first lines</div><script>
+        const editor = document.querySelector('div');
+        editor.onkeydown = (event) => {
+          if (!event.ctrlKey && !event.metaKey) return;
+          event.preventDefault();
+          editor.innerText = 'last line';
+          getSelection().selectAllChildren(editor);
+          getSelection().collapseToEnd();
+        };
+      </script>`,
+    );
+    await act(long, 'Code', 'type', { text: '!' });
+    expect(await it.inPage('document.querySelector("div").innerText')).toBe('last line!');
+
     const drawn = await it.list(
       '/drawn',
       `<div><div><div role="textbox" aria-label="Code" tabindex="0" style="width: 0; height: 19px"></div>

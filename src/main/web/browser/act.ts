@@ -141,7 +141,7 @@ export const perform = async (visit: Visit, input: WebAction, progress: Progress
       const isTaught = onlyIfEmpty || joint !== undefined;
       const missing = isTaught ? (await step(visit, 'meetText', input.index, joint ?? null)).missing : '';
       const text = missing + input.text;
-      const { multiline, isPicker, isKeyBox } = await step(visit, 'focus', input.index, input.replace, until);
+      const { multiline, isPicker, endsByKey } = await step(visit, 'focus', input.index, input.replace, until);
       if (!isPicker && !multiline && /[\r\n]/.test(text)) throw actionRefusal('single-line');
       await pane.page().pause(KEY_PAUSE_MS); // many a field moves the cursor a little after it has got the focus
       if (text || input.replace) await step(visit, 'own', input.index, input.botId, input.replace, text);
@@ -150,8 +150,7 @@ export const perform = async (visit: Visit, input: WebAction, progress: Progress
         pane.input.noteTyped(text);
         break;
       }
-      // Behind what a code editor holds, only its own key leads.
-      if (isKeyBox && !input.replace) await pane.page().press('TextEnd', () => mayGoOn(visit));
+      if (endsByKey && !input.replace) await pane.page().press('TextEnd', () => mayGoOn(visit));
       const onProgress = (typed: number) => (progress.typed = typed);
       const how = { signal, until, manyLines: multiline, replaces: input.replace, isAimed: true, onProgress };
       const isTyped = pane.input.type(text, how);

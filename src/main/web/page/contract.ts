@@ -79,7 +79,8 @@ export type StepAnswer<T = object> = ({ ok: true } & T) | { ok: false; reason: S
 export interface FocusedField {
   multiline: boolean;
   isPicker: boolean;
-  isKeyBox: boolean;
+  /** Only a key leads to the end of its text: a code editor has that around the field, or draws but a part of a long one. */
+  endsByKey: boolean;
 }
 
 /** Each finds its element by the position in the last scan. `until` is the time after which nobody waits for it. */
@@ -90,7 +91,6 @@ export interface Steps {
   isClosed(index: number, x: number, y: number): StepAnswer<{ isClosed: boolean }>;
   confirm(index: number, x: number, y: number): StepAnswer;
   isDisabled(index: number): StepAnswer<{ isDisabled: boolean }>;
-  /** `isKeyBox`: a code editor around it has the text, and the cursor. */
   focus(index: number, replace: boolean, until: number): StepAnswer<FocusedField>;
   /** Refuses a field that holds a text, or tells what of the joint is missing at the end of that text. */
   meetText(index: number, joint: string | null): StepAnswer<{ missing: string }>;

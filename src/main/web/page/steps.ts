@@ -142,7 +142,7 @@ export const steps = (page: Prelude): Steps => {
     const selection = page.documentIn(frame)!.getSelection();
     if (replace) selection?.selectAllChildren(body);
     else selection?.modify('move', 'forward', 'documentboundary');
-    return { ok: true, multiline: true, isPicker: false, isKeyBox: false };
+    return { ok: true, multiline: true, isPicker: false, endsByKey: false };
   };
 
   return {
@@ -222,7 +222,8 @@ export const steps = (page: Prelude): Steps => {
         else if (!isLeftToPage && (isHost || isPersons || !isPlaced(element as HTMLInputElement)))
           getSelection()?.modify('move', 'forward', 'documentboundary');
         const multiline = isHost || page.tag(element) === 'textarea';
-        return { ok: true, multiline, isPicker, isKeyBox: page.isKeyBox(element) };
+        const endsByKey = page.isKeyBox(element) || (isHost && page.boxOf(element).height > innerHeight);
+        return { ok: true, multiline, isPicker, endsByKey };
       }),
 
     meetText: (index, joint) =>
