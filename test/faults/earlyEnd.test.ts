@@ -11,7 +11,7 @@ test('told to end while it starts, it does so cleanly', async () => {
     onTestFinished(() => app.discard());
     await until('its first step', () => existsSync(`${folder}/data/lock.db`));
     await wait(delay);
-    expect([delay, await app.stop('SIGTERM'), app.log.replace(/^\[(?:evu-agent|ovix)\].*\n/gm, '')]).toEqual([
+    expect([delay, await app.stop('SIGTERM'), app.log.replace(/^\[(?:evu-agent|ovix|plugin-bridge)\].*\n/gm, '')]).toEqual([
       delay,
       0,
       '',
