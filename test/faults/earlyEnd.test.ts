@@ -11,11 +11,11 @@ test('told to end while it starts, it does so cleanly', async () => {
     onTestFinished(() => app.discard());
     await until('its first step', () => existsSync(`${folder}/data/lock.db`));
     await wait(delay);
-    expect([delay, await app.stop('SIGTERM'), app.log.replace(/^\[(?:evu-agent|ovix|plugin-bridge)\].*\n/gm, '')]).toEqual([
+    expect([
       delay,
-      0,
-      '',
-    ]);
+      await app.stop('SIGTERM'),
+      app.log.replace(/^\[(?:evu-agent|ovix|plugin-bridge)\].*\n/gm, ''),
+    ]).toEqual([delay, 0, '']);
     await until('the end of all that it started', () => startedIn(folder).length === 0, 5000);
   }
 });
