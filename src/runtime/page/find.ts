@@ -29,9 +29,11 @@ export const find = ({ get, isElement, parentOf, partsOf }: Tree, wish: Wish | n
       node.ownerDocument!.getSelection()?.setBaseAndExtent(node, startOffset, endContainer, endOffset);
       (document.activeElement as HTMLElement | null)?.blur(); // their next key would go there, also over what is selected
     }
-    memory.last = undefined;
   }
-  if (!wish?.text) return '';
+  if (!wish?.text) {
+    memory.last = undefined;
+    return '';
+  }
 
   const documents: Document[] = [];
   const pieces: { node: Text | Field; start: number }[] = [];
