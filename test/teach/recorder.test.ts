@@ -104,13 +104,14 @@ describe.skipIf(lacks('certificates'))('recording in a real browser', () => {
   });
 
   test('an option that turns on the press is taught as the person left it', async () => {
-    const types = ['pointerdown', 'mousedown', 'mouseup', 'click'];
-    const option = (type: string) => `<li id="${type}" role="option" aria-selected="false"
-      on${type}="ariaSelected = String(ariaSelected !== 'true')">${type}`;
-    const { click, log } = await record(`<ul role="listbox" aria-multiselectable="true">${types.map(option).join('')}`);
-    for (const type of types) await click(`#${type}`);
-    await vi.waitUntil(() => log.steps().length > types.length, soon);
-    expect(log.steps().flatMap(({ target }) => target?.checked ?? [])).toEqual(types.map(() => true));
+    const turns = ['pointerdown', 'mousedown', 'mouseup', 'click'].map((type) => [type, '']);
+    turns.push(['pointerdown', 'event.preventDefault()']); // then no event of the mouse comes but the click
+    const option = ([type, more]: string[], at: number) => `<li id="o${at}" role="option" aria-selected="false"
+      on${type}="ariaSelected = String(ariaSelected !== 'true'); ${more}">${type} ${at}`;
+    const { click, log } = await record(`<ul role="listbox" aria-multiselectable="true">${turns.map(option).join('')}`);
+    for (const at of turns.keys()) await click(`#o${at}`);
+    await vi.waitUntil(() => log.steps().length > turns.length, soon);
+    expect(log.steps().flatMap(({ target }) => target?.checked ?? [])).toEqual(turns.map(() => true));
   });
 
   test('a typed value is not lost to a scroll, to a suggestion or to the stop, and its echoes are masked', async () => {
