@@ -40,6 +40,18 @@ test('a typed value becomes one parameter, and stays out of later names and path
   expect(last()).toMatchObject({ page: `${SITE}/people/*/*`, target: { name: 'See [typed value]' } });
 });
 
+test('a text that only gets longer after Enter is one value, unless the page has saved the shorter one', () => {
+  for (const isSaved of [false, true]) {
+    const { log, tell, type } = started();
+    const echoOf = (value: string) => echoKit(log.echoState().key).remember(value);
+    type('Item', { echo: echoOf('Tea') });
+    tell({ t: 'key', key: 'Enter', act: 'send' });
+    if (isSaved) log.write(10_100, `${SITE}/items`, 'http');
+    type('Item', { echo: echoOf('Tea bags'), edit: 'replaced', refines: true });
+    expect(log.params().map(({ name }) => name)).toEqual(isSaved ? ['item', 'item_2'] : ['item']);
+  }
+});
+
 test('what a field takes after its last value was sent is another parameter, unless it is the same text', () => {
   const { log, tell, type } = started();
   const echoOf = (value: string) => echoKit(log.echoState().key).remember(value);

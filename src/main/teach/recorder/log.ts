@@ -276,7 +276,8 @@ export class TeachLog {
     const isItsValue = (step: TeachStep) => step.value && step.page === page && sameTarget(step.target, target);
     const last = this.#list.findLastIndex(isItsValue);
     const since = this.#list.slice(last + 1).filter(({ kind }) => kind !== 'scroll');
-    if (last < 0 || (refines && since.length === 1)) return false; // nothing has come of that search
+    if (last < 0) return false;
+    if (refines && since.length === 1 && this.#wroteAt < this.#list[last]!.at) return false; // nothing has come of that search
     return since.some((step) => isAct(step) && (step.sends || edit === 'filled'));
   }
 
