@@ -266,11 +266,14 @@ describe.skipIf(lacks('certificates'))('repeating in a real browser', () => {
       ['', 'Small'],
       ['Small, Large', ''],
       ['2 sizes', ''],
+      ['Small', ''],
     ]) {
-      browser.site.pages['/sizes'] = `<div role="combobox" aria-label="Last size" tabindex="0">Small</div>
+      browser.site.pages['/sizes'] = `<input role="combobox" aria-label="Search the shop" aria-expanded="true">
+        <div role="combobox" tabindex="0">Small</div>
         <div role="combobox" aria-label="Size" tabindex="0" onclick="list.hidden = !(ariaExpanded = true)">${chosen}&nbsp;</div>
         <ul id="list" role="listbox" hidden onclick="document.title += event.target.innerText">
-        <li role="option" aria-selected="${chosen !== ''}">Large</li><li role="option" aria-selected="true">Small</li></ul>`;
+        <li role="tab" aria-selected="true">All</li>
+        <li role="option" aria-selected="${/Large|2/.test(chosen!)}">Large</li><li role="option" aria-selected="true">Small</li></ul>`;
       const run = {
         file: skillFile(steps, { accountId: it.accountId }),
         params: {},

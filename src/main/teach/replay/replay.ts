@@ -36,7 +36,8 @@ type Page = WebPageElements & {
     | 'fields'
     | 'fixed'
     | 'lists'
-    | 'openList'
+    | 'openLists'
+    | 'options'
     | 'places'
     | 'frameNames'
     | 'focusedIndex'
@@ -236,14 +237,16 @@ export class Replay {
    * before, or stands in the control of the list.
    */
   #isOnlyMarked({ picks }: TeachStep, element: WebElement): boolean {
-    const isNew = ({ name }: WebElement) => !this.#search.before.some((one) => one.name === name);
+    const { elements, fixed, openLists, options } = this.#page!.scan;
+    // Many a list is called what is chosen in it. The open one is looked at below.
+    const isList = ({ role }: WebElement) => !picks && openLists.length > 0 && role === 'select';
+    const isNew = ({ name }: WebElement) => !this.#search.before.some((one) => one.name === name && !isList(one));
     if (!isNew(element)) return false;
     if (picks) return true;
-    const { elements, fixed, openList } = this.#page!.scan;
-    const marked = elements.filter((one) => one.role === 'button' && one.checked && isNew(one));
+    const marked = elements.filter((one) => options.includes(one.index) && one.checked && isNew(one));
     if (element.role !== 'button' || marked.length > 1) return false;
     const lists = elements.flatMap((one) => (one.role === 'select' ? { index: one.index, text: one.name } : []));
-    const shown = [...lists, ...fixed].filter(({ index }) => openList === null || index === openList);
+    const shown = [...lists, ...fixed].filter(({ index }) => openLists.length === 0 || openLists.includes(index));
     return !shown.some(({ text }) => fold(text).includes(fold(element.name)));
   }
 

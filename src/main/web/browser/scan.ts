@@ -61,8 +61,10 @@ const Scan = z.object({
   lists: z.array(
     z.object({ index: z.int(), options: z.array(z.string()), chosen: z.array(z.string()), isMultiple: z.boolean() }),
   ),
-  /** The field whose list the page shows now, if it draws that itself. */
-  openList: z.int().transform((index) => (index < 0 ? null : index)),
+  /** The fields whose lists the page shows now, of those that it draws itself. Some are always open, as to search the site. */
+  openLists: z.array(z.int()),
+  /** What can be chosen in such lists. */
+  options: z.array(z.int()),
   /** Where links lead that stay on the site. */
   links: z.array(z.object({ index: z.int(), url: z.string() })),
   /** For taught skills: what tells controls of one name apart. */

@@ -128,7 +128,10 @@ export const scan = (
         },
       ];
     }),
-    openList: kept.findIndex((element) => page.matches(element, '[role=combobox i][aria-expanded=true]')),
+    openLists: kept.flatMap((element, index) =>
+      page.matches(element, '[role=combobox i][aria-expanded=true]') ? [index] : [],
+    ),
+    options: kept.flatMap((element, index) => (page.matches(element, '[role=option i]') ? [index] : [])),
     links: kept.flatMap((element, index) => {
       const isPlain = element instanceof HTMLAnchorElement && element.origin === location.origin;
       return isPlain ? [{ index, url: element.href }] : [];
