@@ -164,11 +164,17 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
       '/size',
       `<div id="size" style="cursor: pointer; position: relative" onclick="
           event.target.id ? (menu.hidden = false) : (document.title = event.target.innerText); event.target.id || (menu.hidden = true)">Size
-        <div id="menu" style="position: absolute; top: 100%" hidden><div>Small</div><div>Large</div><div><a href="/">Other</a></div></div></div>`,
+        <div id="menu" style="position: absolute; top: 100%" hidden><div>Small</div><div>Large</div><div><a href="/">Other</a></div><div>Own <button>Remove</button></div></div></div>`,
     );
     expect(controlsOf(size)).toEqual(['#0 clickable "Size"']);
     const sizes = await act(size, 'Size', 'click');
-    expect(controlsOf(sizes)).toEqual(['#0 clickable "Small"', '#1 clickable "Large"', '#2 link "Other"']);
+    expect(controlsOf(sizes).map((line) => line.replace(/^#\d+ /, ''))).toEqual([
+      'clickable "Small"',
+      'clickable "Large"',
+      'link "Other"',
+      'clickable "Own"',
+      'button "Remove"',
+    ]);
     await act(sizes, 'Large', 'click');
     expect(await it.inPage('document.title')).toBe('Large');
 

@@ -46,8 +46,7 @@ export const clickable = (before: Elements) => {
     const isOpen = (one: Element) =>
       /^(absolute|fixed)$/.test(computedOf(one).position) && one.checkVisibility() && boxOf(one).bottom > bottom + 1;
     const list = all(box, '*').find((one) => get(one, 'children').length > 1 && isOpen(one));
-    const isPlain = (line: Element) => boxOf(line).height > 0 && isNamed(line) && all(line, OWN).length === 0;
-    return list ? [...get(list, 'children')].filter(isPlain) : [];
+    return list ? [...get(list, 'children')].filter((line) => boxOf(line).height > 0).flatMap(partsOf) : [];
   };
   /** Without those that lie in another one, or in a control. */
   const rowsIn = (area: Element): Element[] => {
