@@ -729,6 +729,15 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
     const asked = await act(strict, 'Town', 'type', { text: 'Ge' });
     await act(asked, 'Gent', 'click');
     expect(await it.inPage('sent.value')).toBe('12;Gent');
+
+    it.guards.probeSettleMs = 500;
+    const numbered = await it.list(
+      '/numbered',
+      `<input aria-label="Account" type="number" role="combobox" onchange="value = ''" oninput="setTimeout(() => (options.hidden = false), 100)">
+      <ul id="options" hidden><li role="option">1200 Office</ul>`,
+    );
+    await act(numbered, 'Account', 'type', { text: '12' });
+    expect(await it.inPage('document.querySelector("input").value')).toBe('12');
   });
 
   test.each([

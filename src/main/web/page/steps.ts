@@ -267,9 +267,9 @@ export const steps = (page: Prelude): Steps => {
     maySuggest: (index) =>
       on<{ maySuggest: boolean }>(index, 'detached', (element) => {
         // Many a field for numbers turns the browser's off, and has none: the wait for them would cost a second.
-        const isForNumbers = page.matches(element, '[type=number i],[role=spinbutton i]');
-        const SUGGESTS = '[autocomplete=off i],[aria-autocomplete],[aria-haspopup],[role=combobox i]';
-        return { ok: true, maySuggest: !isForNumbers && page.matches(element, SUGGESTS) };
+        const TURNED_OFF = '[autocomplete=off i]:not([type=number i],[role=spinbutton i])';
+        const SUGGESTS = `${TURNED_OFF},[aria-autocomplete],[aria-haspopup],[role=combobox i]`;
+        return { ok: true, maySuggest: page.matches(element, SUGGESTS) };
       }),
     finishText: (index) =>
       on<object>(index, 'detached', (element) => {
