@@ -211,6 +211,7 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
     const clicked = await act(await it.list('/grid'), '20', 'click');
     expect(clicked.page).not.toContain('Price');
     expect((await act(clicked, '20', 'click')).page).toContain('textbox "Price"');
+    it.guards.probeSettleMaxMs = 300; // the next page is never still
     // Many hear only two presses that come soon after each other. What a single one changes gets no other.
     const timed = await it.list(
       '/timed',
@@ -224,7 +225,7 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
           row.ariaSelected = row.ariaSelected !== 'true';
           count.innerText = row.ariaSelected === 'true' ? '1 row selected' : '';
         };
-        onmousedown = () => live.value++;
+        setInterval(() => live.value++, 50);
         price.onmouseup = ({ timeStamp }) => {
           if (timeStamp - last < 500) price.innerHTML = '<input aria-label="New price">';
           last = timeStamp;
@@ -242,6 +243,12 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
     expect(freed.page).toContain('"Free"');
     await act(await act(freed, 'Buy', 'click'), 'Buy', 'click');
     expect(await it.inPage('document.body.innerText.match(/Bought/g).length')).toBe(2);
+    const menu = await it.list(
+      '/menu',
+      `<div role="grid" tabindex="0"><b role="gridcell" tabindex="-1" onclick="cart.value++">Tea</b></div><output id="cart">0</output>`,
+    );
+    await act(await act(menu, 'Tea', 'click'), 'Tea', 'click');
+    expect(await it.inPage('cart.value')).toBe('2');
   });
 
   test('a control in a part that the page does not draw is not listed, though a box is shown around it', async () => {

@@ -66,28 +66,44 @@ export const steps = (page: Prelude): Steps => {
     return isTold(page.withoutPrices) || (is.beside.length > 0 && besides[0] === besides[1] && isTold(unnumbered));
   };
 
-  /** With the words of the whole page. Some of its numbers may be live. */
-  const cellNow = (element: Element) => ({
-    element,
-    markup: get(element, 'outerHTML'),
-    selection: [element, page.closest(element, ROWS)].map((one) => one && page.attr(one, 'aria-selected')).join(' '),
-    words: page.fingerprint(unnumbered(page.withoutPassing(page.textIn(document.body)))),
-  });
-  /** The cell of a table that was pressed last, as it was before. */
-  const lastCell = (): ReturnType<typeof cellNow> | undefined => Reflect.get(globalThis, '__evuCell');
-  /** Many a table tells how many rows are selected. */
-  const hasOnlySelected = (cell: Element): boolean => {
-    const [last, now] = [lastCell(), cellNow(cell)];
-    return last?.element === cell && (last.words === now.words || last.selection !== now.selection);
+  /** With the words and numbers of the whole page. */
+  const cellNow = (element: Element) => {
+    const text = page.withoutPassing(page.textIn(document.body));
+    return {
+      element,
+      markup: get(element, 'outerHTML'),
+      selection: [element, page.closest(element, ROWS)].map((one) => one && page.attr(one, 'aria-selected')).join(' '),
+      words: page.fingerprint(unnumbered(text)),
+      numbers: text.match(/\d[\d.,]*/g) ?? [],
+    };
+  };
+  type Cell = ReturnType<typeof cellNow>;
+  /** The cell of a table that was pressed last, as it was before, and the places of the numbers that change by themselves. */
+  const lastCell = (): (Cell & { live: Set<number> }) | undefined => Reflect.get(globalThis, '__evuCell');
+  const noteCell = (now: Cell) => {
+    const aimedAt: Cell | null = Reflect.get(globalThis, '__evuCellAimedAt');
+    const live = new Set(lastCell()?.live);
+    // Nothing was pressed while the pointer was on its way.
+    if (aimedAt?.words === now.words)
+      for (const [at, one] of now.numbers.entries()) if (one !== aimedAt.numbers[at]) live.add(at);
+    Object.assign(globalThis, { __evuCell: { ...now, live } });
+  };
+  /** Many a table tells how many rows are selected. Another number may count what the press has done, as in a cart. */
+  const hasOnlySelected = (now: Cell): boolean => {
+    const last = lastCell();
+    if (last?.element !== now.element) return false;
+    const isSame = (one: string, at: number) => one === last.numbers[at] || last.live.has(at);
+    return last.selection !== now.selection || (last.words === now.words && now.numbers.every(isSame));
   };
   /**
    * A press has chosen it, and done nothing else: another one is to open it. Many a table has the focus itself, and only draws a
    * frame around the cell.
    */
-  const isChosen = (cell: Element): boolean => {
+  const isChosen = (now: Cell): boolean => {
+    const cell = now.element;
     const grid = page.closest(cell, '[role=grid],[role=treegrid],table');
     const hasFocus = focused() === cell || (grid !== null && page.contains(grid, focused()));
-    return hasFocus && !page.showsHand(cell) && hasOnlySelected(cell);
+    return hasFocus && !page.showsHand(cell) && hasOnlySelected(now);
   };
 
   /** Behind what is there, not before it. What the page selects as the field gets the focus stays selected. */
@@ -155,6 +171,7 @@ export const steps = (page: Prelude): Steps => {
         if (!handle) return refuse('invisible');
         // Sideways only if it must: what hides its overflow has no bar by which the person could bring it back.
         let isSeen = false;
+        const isCell = page.isCell(element);
         for (const inline of ['nearest', 'center'] as const) {
           // At once: a page's smooth scrolling would still be on its way when the point is taken.
           Element.prototype.scrollIntoView.call(handle, { block: 'center', inline, behavior: 'instant' });
@@ -162,11 +179,13 @@ export const steps = (page: Prelude): Steps => {
           if (seen.width < 1 || seen.height < 1) continue;
           isSeen = true;
           // A label can have a link in its middle, and a day its first appointment.
-          const isCell = page.isCell(element);
           for (const share of handle === element && !isCell ? [0.5] : [0.5, 0.05, 0.95]) {
             const x = Math.round(seen.x + seen.width * share);
             const y = Math.round(seen.y + seen.height * (isCell ? share : 0.5));
-            if (page.isHit(element, x, y)) return { ok: true, x, y, isChosen: isCell && isChosen(element) };
+            if (!page.isHit(element, x, y)) continue;
+            const cell = isCell ? cellNow(element) : null;
+            Object.assign(globalThis, { __evuCellAimedAt: cell });
+            return { ok: true, x, y, isChosen: cell !== null && isChosen(cell) };
           }
         }
         if (!isSeen) return refuse('invisible');
@@ -179,7 +198,7 @@ export const steps = (page: Prelude): Steps => {
         if (!page.visible(element)) return refuse('invisible');
         const aimedAt: About | null = Reflect.get(globalThis, '__evuAimedAt');
         Object.assign(globalThis, { __evuAimedAt: null }); // below the pointer, many a row shows more
-        if (page.isCell(element)) Object.assign(globalThis, { __evuCell: cellNow(element) });
+        if (page.isCell(element)) noteCell(cellNow(element));
         const isSame = aimedAt === null || isSameRecord(element, aimedAt, aboutOf(element));
         return isSame && page.isHit(element, x, y) ? { ok: true } : refuse('moved');
       }),
@@ -192,7 +211,8 @@ export const steps = (page: Prelude): Steps => {
     isClosed: (index, x, y) =>
       on<{ isClosed: boolean }>(index, 'detached', (element) => {
         const at = focused();
-        const isSame = lastCell()?.markup === get(element, 'outerHTML') && hasOnlySelected(element);
+        const now = cellNow(element);
+        const isSame = lastCell()?.markup === now.markup && hasOnlySelected(now);
         return { ok: true, isClosed: isSame && page.isHit(element, x, y) && !(at && page.isTextEntry(at)) };
       }),
 
