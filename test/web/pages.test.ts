@@ -737,10 +737,10 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
     await act(asked, 'Gent', 'click');
     expect(await it.inPage('sent.value')).toBe('12;Gent');
 
-    it.guards.probeSettleMs = 500;
+    it.guards.probeSettleMs = 1000;
     const numbered = await it.list(
       '/numbered',
-      `<input aria-label="Account" type="number" role="combobox" onchange="value = ''" oninput="setTimeout(() => (options.hidden = false), 100)">
+      `<input aria-label="Account" type="number" role="combobox" onchange="value = ''" oninput="setTimeout(() => (options.hidden = false), 300)">
       <ul id="options" hidden><li role="option">1200 Office</ul>`,
     );
     await act(numbered, 'Account', 'type', { text: '12' });
