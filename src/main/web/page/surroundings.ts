@@ -274,10 +274,11 @@ export const surroundings = (before: Visibility) => {
   };
   /** The first line of a list whose lines are told by their own words, if heads or a title stand before it. */
   const headedLine = aboutGroup((namesakes) => {
+    if (namesakes.length < 2) return null; // the row of a lone one is the whole page
     const inRows = new Map(namesakes.map((one) => [one, lastingWords(authoredText(rowOf(one, namesakes)))]));
     const [headed, ...others] = namesakes.filter((one) => lastingWords(wordsUpTo(one, namesakes)) !== inRows.get(one));
     const words = new Set(inRows.values());
-    const isTold = namesakes.length > 1 && words.size === namesakes.length && !words.has('');
+    const isTold = words.size === namesakes.length && !words.has('');
     return headed && others.length === 0 && isTold ? { element: headed, words: clipped(inRows.get(headed)!) } : null;
   });
   /** What tells the first line of a list as soon as another one stands above it: its heads do not any more. */
