@@ -738,15 +738,16 @@ describe.skipIf(lacks('certificates'))('recording in a real browser', () => {
         form(['Digit 1', 'Digit 2', 'Digit 3']),
         form(['Sent to you', '', ''], narrow),
         form(['Box 1 of 3', 'Box 2 of 3', 'Box 3 of 3'], 'maxlength="1"'),
+        form(['First', 'Second', 'Third'], 'maxlength="1"'),
       ].join(''),
     );
     await click('input');
-    for (let count = 0; count < 18; count++) {
+    for (let count = 0; count < 21; count++) {
       await type('12');
       await view.press('Tab');
     }
     const kinds = (await steps()).map((step) => step.split(' ').at(-1));
-    expect(kinds).toEqual([...Array(8).fill('param'), ...Array(10).fill('redacted')]);
+    expect(kinds).toEqual([...Array(8).fill('param'), ...Array(13).fill('redacted')]);
   });
 
   test('a press on bare text that changes a field is told by that field', async () => {

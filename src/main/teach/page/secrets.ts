@@ -78,11 +78,10 @@ export const secrets = (page: Prelude) => {
   const hasOwnName = (box: Element) =>
     /\p{L}{2}/u.test(wordsOf(box)) &&
     !/\b(digits?|digitos?|codes?|codigos?|characters?|caracter(es?)?)\b/.test(wordsOf(box));
-  /** Or "Box 1 of 6", where each takes a single letter. */
-  const isNumbered = (box: Element, cells: Element[]) => {
-    const bareName = (cell: Element) => wordsOf(cell).replace(/\d/g, '');
-    const namesakes = cells.filter((cell) => bareName(cell) === bareName(box));
-    return namesakes.length >= CELLS_MIN && namesakes.every((cell) => (cell as HTMLInputElement).maxLength === 1);
+  /** However they are called, as "Box 1 of 6" or "First": each takes a single letter. */
+  const isInRowOfLetters = (box: Element, cells: Element[]) => {
+    const letters = cells.filter((cell) => (cell as HTMLInputElement).maxLength === 1);
+    return letters.length >= CELLS_MIN && letters.includes(box);
   };
   /** Many a record holds such a number of the person's, and opens no account by it. */
   const isSignIn = (box: Element) =>
@@ -100,7 +99,7 @@ export const secrets = (page: Prelude) => {
       const cells = boxesIn(above).filter(isShort);
       if (cells.some(page.credentialOf)) return 'credential';
       if (cells.length >= CELLS_MIN)
-        return cells.every(hasOwnName) && !isNumbered(box, cells) ? 'withheld' : 'credential';
+        return cells.every(hasOwnName) && !isInRowOfLetters(box, cells) ? 'withheld' : 'credential';
     }
     return 'withheld';
   };
