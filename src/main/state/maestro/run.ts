@@ -338,7 +338,9 @@ export const createMaestroRuns = (ctx: WholeContext): MaestroRuns => {
       const mission = state.missions.findMission(missionId);
       const last = echoPanes.get(missionId);
       if (isOpen(mission) && last && !store.snapshot.panes.some(isEchoPane(missionId))) {
-        const opening = openEchoPane(mission, last.model, last.effort).then(() => showTalk(missionId, []));
+        const opening = openEchoPane(mission, last.model, last.effort)
+          .then(() => showTalk(missionId, []))
+          .catch((error) => console.error(`[maestro] mission ${missionId} got no pane for the answer:`, error));
         reopened.set(missionId, opening);
       }
       await reopened.get(missionId); // also for the next message: it would overtake this one

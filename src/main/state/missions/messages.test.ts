@@ -202,6 +202,16 @@ test('so does a message to a maestro that is still starting', async () => {
   expect(maestro.run.received).toEqual(['Blue']);
 });
 
+test('a message reaches its maestro also while no pane can be opened for the answer', async () => {
+  const { state, maestro, snapshot } = maestroState({ missions: [aMission()] });
+  await state.missions.startMission('m1');
+  await state.panes.closePane(snapshot.panes[0]!.id);
+  vi.spyOn(state.panes, 'createPane').mockRejectedValueOnce(new Error('The disk is full'));
+  for (const text of ['Blue', 'Or green']) await state.missions.sendUserMessage('m1', text);
+  expect(maestro.run.received).toEqual(['Blue', 'Or green']);
+  expect(snapshot.panes).toMatchObject([{ engine: 'maestro' }]);
+});
+
 test('the answer whether to close still counts when it makes a paused mission go on', async () => {
   const mission = aMission();
   const { state, maestro } = maestroState({ missions: [mission] });
