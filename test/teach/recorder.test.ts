@@ -730,24 +730,27 @@ describe.skipIf(lacks('certificates'))('recording in a real browser', () => {
     const form = (names: string[], more = '') =>
       `<form>${names.map((name) => `<label>${name} <input ${more}></label>`).join('')}</form>`;
     const narrow = 'style="width: 40px"';
+    const cells = (names: string[]) =>
+      `<p>${names.map((name) => `<input aria-label="${name}" maxlength="1">`).join('')}</p>`;
     const { view, click, type, steps } = await record(
       [
         form(['Width', 'Height', 'Depth']),
         form(['Qty', 'Qty', 'Qty'], `${narrow} value="1"`),
+        form(['Food', 'Service', 'Price'], 'maxlength="1"'),
         form(['Nome', 'E-mail', 'CPF']),
         form(['Digit 1', 'Digit 2', 'Digit 3']),
         form(['Sent to you', '', ''], narrow),
-        form(['Box 1 of 3', 'Box 2 of 3', 'Box 3 of 3'], 'maxlength="1"'),
-        form(['First', 'Second', 'Third'], 'maxlength="1"'),
+        cells(['Box 1 of 3', 'Box 2 of 3', 'Box 3 of 3']),
+        cells(['First', 'Second', 'Third']),
       ].join(''),
     );
     await click('input');
-    for (let count = 0; count < 21; count++) {
+    for (let count = 0; count < 24; count++) {
       await type('12');
       await view.press('Tab');
     }
     const kinds = (await steps()).map((step) => step.split(' ').at(-1));
-    expect(kinds).toEqual([...Array(8).fill('param'), ...Array(13).fill('redacted')]);
+    expect(kinds).toEqual([...Array(11).fill('param'), ...Array(13).fill('redacted')]);
   });
 
   test('a press on bare text that changes a field is told by that field', async () => {

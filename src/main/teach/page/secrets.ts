@@ -78,10 +78,13 @@ export const secrets = (page: Prelude) => {
   const hasOwnName = (box: Element) =>
     /\p{L}{2}/u.test(wordsOf(box)) &&
     !/\b(digits?|digitos?|codes?|codigos?|characters?|caracter(es?)?)\b/.test(wordsOf(box));
-  /** However they are called, as "Box 1 of 6" or "First": each takes a single letter. */
+  /** In many a survey, each mark is a single letter, too: but there, a person reads what it is for. */
+  const isNamedOnPage = (box: Element) =>
+    page.labelsOf(box).some(page.visible) || /\p{L}/u.test(page.neighbourText(box, page.authoredText));
+  /** However the browser reads them to the blind, as "Box 1 of 6" or "First": each takes a single letter. */
   const isInRowOfLetters = (box: Element, cells: Element[]) => {
     const letters = cells.filter((cell) => (cell as HTMLInputElement).maxLength === 1);
-    return letters.length >= CELLS_MIN && letters.includes(box);
+    return letters.length >= CELLS_MIN && letters.includes(box) && !letters.every(isNamedOnPage);
   };
   /** Many a record holds such a number of the person's, and opens no account by it. */
   const isSignIn = (box: Element) =>
