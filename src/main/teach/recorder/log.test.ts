@@ -41,14 +41,18 @@ test('a typed value becomes one parameter, and stays out of later names and path
 });
 
 test('a text that only gets longer after Enter is one value, unless the page has saved the shorter one', () => {
-  for (const isSaved of [false, true]) {
+  for (const [name, hasPosted, params] of [
+    ['Item', false, ['item']],
+    ['Item', true, ['item', 'item_2']],
+    ['Find items', true, ['find_items']], // many a page looks things up by POST
+  ] as const) {
     const { log, tell, type } = started();
     const echoOf = (value: string) => echoKit(log.echoState().key).remember(value);
-    type('Item', { echo: echoOf('Tea') });
+    type(name, { echo: echoOf('Tea') });
     tell({ t: 'key', key: 'Enter', act: 'send' });
-    if (isSaved) log.write(10_100, `${SITE}/items`, 'http');
-    type('Item', { echo: echoOf('Tea bags'), edit: 'replaced', refines: true });
-    expect(log.params().map(({ name }) => name)).toEqual(isSaved ? ['item', 'item_2'] : ['item']);
+    if (hasPosted) log.write(10_100, `${SITE}/items`, 'http');
+    type(name, { echo: echoOf('Tea bags'), edit: 'replaced', refines: true });
+    expect(log.params().map((param) => param.name)).toEqual(params);
   }
 });
 

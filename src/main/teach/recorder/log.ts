@@ -26,6 +26,10 @@ const TEACH_SHORT_RUN_GAP_MS = 60_000;
 /** How long after a scrolling input a scroll is the person's. */
 const TEACH_SCROLL_INPUT_MS = 2000;
 
+const SEARCH = /^\W*(search|find|filter|buscar?|pesquisar?|procurar|filtrar)(?![a-z])/i;
+const isSearch = ({ inputType, name, label }: TeachTarget): boolean =>
+  inputType === 'search' || [name, label].some((words) => SEARCH.test(words));
+
 export const isWrite = (method: string): boolean => !['GET', 'HEAD', 'OPTIONS'].includes(method.toUpperCase());
 
 type Where = Pick<TeachStep, 'at' | 'page' | 'offSite'>;
@@ -277,7 +281,8 @@ export class TeachLog {
     const last = this.#list.findLastIndex(isItsValue);
     const since = this.#list.slice(last + 1).filter(({ kind }) => kind !== 'scroll');
     if (last < 0) return false;
-    if (refines && since.length === 1 && this.#wroteAt < this.#list[last]!.at) return false; // nothing has come of that search
+    const isSaved = this.#wroteAt >= this.#list[last]!.at && !isSearch(target); // many a page also looks things up by POST
+    if (refines && since.length === 1 && !isSaved) return false; // nothing has come of that search
     return since.some((step) => isAct(step) && (step.sends || edit === 'filled'));
   }
 
