@@ -9,7 +9,7 @@ import { CodexUsageWatcher } from './codexWatcher.ts';
 
 import { EvuAgentEventsWatcher } from './evuWatcher.ts';
 import { GeminiUsageWatcher } from './geminiWatcher.ts';
-import { gitAuthorEnv, preTrustCodexFolder, preTrustFolder } from './launch.ts';
+import { gitEnv, preTrustCodexFolder, preTrustFolder } from './launch.ts';
 import type { PaneWatcher, WatcherSink } from './programObserver.ts';
 
 interface PaneRun {
@@ -51,7 +51,7 @@ export const CLI_SUPPORT: { readonly [Id in AdapterId]?: CliSupport } = {
     },
   },
   gemini: {
-    extraEnv: async (cwd, env) => ({ ...(await geminiTrustEnv(cwd, env)), ...(await gitAuthorEnv(cwd, env)) }),
+    extraEnv: async (cwd, env) => ({ ...(await geminiTrustEnv(cwd, env)), ...(await gitEnv(cwd, env)) }),
     watch: ({ pane: { id, cwd, model }, sink, env, screenText }) =>
       new GeminiUsageWatcher(id, cwd, model, sink, { env, screenText }),
   },

@@ -12,7 +12,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { preTrust } from './cliSupport.ts';
-import { buildEnv, gitAuthorEnv, preTrustCodexFolder, preTrustFolder } from './launch.ts';
+import { buildEnv, gitEnv, preTrustCodexFolder, preTrustFolder } from './launch.ts';
 
 let home: string;
 beforeEach(() => (home = mkdtempSync(join(tmpdir(), 'evu-trust-'))));
@@ -94,12 +94,21 @@ test.each([
   expect([APPIMAGE || undefined, APPDIR]).toEqual([undefined, folder]);
 });
 
-test("git's author is handed on, where no variable names one", async () => {
+test("git's author is handed on, where no variable names one, and how it stores files", async () => {
   vi.stubEnv('GIT_CONFIG_GLOBAL', join(home, 'git'));
-  writeFileSync(join(home, 'git'), '[user]\nname = Dana\nemail = dana@example.com\n');
-  expect(await gitAuthorEnv(home, { GIT_AUTHOR_NAME: 'Other' })).toEqual({
+  vi.stubEnv('GIT_CONFIG_NOSYSTEM', '1');
+  writeFileSync(
+    join(home, 'git'),
+    '[user]\nname = Dana\nemail = dana@example.com\n[filter "lfs"]\nclean = git-lfs clean -- %f\nrequired\n[http]\nextraHeader = Key\n',
+  );
+  expect(await gitEnv(home, { GIT_AUTHOR_NAME: 'Other', GIT_CONFIG_COUNT: '1' })).toEqual({
     GIT_AUTHOR_EMAIL: 'dana@example.com',
     GIT_COMMITTER_NAME: 'Dana',
     GIT_COMMITTER_EMAIL: 'dana@example.com',
+    GIT_CONFIG_COUNT: '3',
+    GIT_CONFIG_KEY_1: 'filter.lfs.clean',
+    GIT_CONFIG_VALUE_1: 'GIT_CONFIG_COUNT=3 git-lfs clean -- %f',
+    GIT_CONFIG_KEY_2: 'filter.lfs.required',
+    GIT_CONFIG_VALUE_2: 'true',
   });
 });

@@ -75,17 +75,42 @@ export const preTrustCodexFolder = async (cwd: string, ownFolder = codexHome()):
   );
 };
 
-/** The shell of Gemini CLI hides the global configuration of git, and no commit could be made. */
-export const gitAuthorEnv = async (cwd: string, env: NodeJS.ProcessEnv): Promise<Record<string, string>> => {
+/** Whose repositories git works in, which files it passes over, and how it stores them, such as pictures by Git LFS. */
+const SETTINGS_FOR_FILES = '^(safe\\.directory|filter\\..*|core\\.(autocrlf|eol|excludesfile|attributesfile))$';
+
+/**
+ * The shell of Gemini CLI hides git's configuration but for the repository's own. Without an author no commit could be made, and
+ * without the filter of Git LFS, pictures were committed whole: to everyone else they then look changed, so nothing could be merged.
+ */
+export const gitEnv = async (cwd: string, env: NodeJS.ProcessEnv): Promise<Record<string, string>> => {
   const found: Record<string, string> = {};
-  const read = async (field: string) => {
-    const { ok, stdout } = await run('git', ['-C', cwd, 'config', `user.${field}`], { timeoutMs: 5000 });
+  const config = async (...args: string[]) => {
+    const { ok, stdout } = await run('git', ['-C', cwd, 'config', ...args], { timeoutMs: 5000 });
+    return ok ? stdout : '';
+  };
+  const author = async (field: string) => {
+    const value = (await config(`user.${field}`)).trim();
     for (const role of ['AUTHOR', 'COMMITTER']) {
       const name = `GIT_${role}_${field.toUpperCase()}`;
-      if (ok && stdout.trim() && !env[name]) found[name] = stdout.trim();
+      if (value && !env[name]) found[name] = value;
     }
   };
-  await Promise.all(['name', 'email'].map(read));
+  const [settings] = await Promise.all([
+    config('-z', '--get-regexp', SETTINGS_FOR_FILES),
+    ...['name', 'email'].map(author),
+  ]);
+  const added = settings.split('\0').filter(Boolean);
+  const first = Number(env.GIT_CONFIG_COUNT) || 0;
+  const count = String(first + added.length);
+  for (const [index, setting] of added.entries()) {
+    const [key, ...lines] = setting.split('\n');
+    const value = lines.length > 0 ? lines.join('\n') : 'true';
+    found[`GIT_CONFIG_KEY_${first + index}`] = key!;
+    // The shell adds settings after ours. By its place for hooks, Git LFS would put its own among the project's files.
+    const isCommand = /^filter\..*\.(clean|smudge|process)$/.test(key!) && value;
+    found[`GIT_CONFIG_VALUE_${first + index}`] = isCommand ? `GIT_CONFIG_COUNT=${count} ${value}` : value;
+    found.GIT_CONFIG_COUNT = count;
+  }
   return found;
 };
 
