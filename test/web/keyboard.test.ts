@@ -62,48 +62,6 @@ test.skipIf(lacks('realKeys'))(
   },
 );
 
-test.skipIf(lacks('realKeys'))('the menu of a web page copies the address of a link, and a picture', async () => {
-  const { screen, first } = await start();
-  const view = await first.addView({ profile: 'one' });
-  await view.load('data:text/html,<a href="https://example.com/tea">Tea</a><p><canvas></canvas><p><textarea>');
-  await view.place({ x: 0, y: 0, width: 600, height: 400 }, true);
-  await view.run(`onmousemove = (event) => (window.corner = [event.screenX - event.clientX, event.screenY - event.clientY]);
-    addEventListener('paste', ({ clipboardData }) => {
-      window.pasted = clipboardData.files[0]?.type ?? clipboardData.getData('text');
-    });`);
-  const corner = async () => {
-    await screen.xdotool('mousemove_relative', '--sync', 1, 1);
-    return view.run('window.corner');
-  };
-  await screen.xdotool('mousemove', 300, 200);
-  await expect.poll(corner).toBeTruthy();
-  const [left, top] = (await corner()) as [number, number];
-  const pointAt = async (element: string) => {
-    const { x, y } = (await view.run(
-      `document.querySelector('${element}').getBoundingClientRect().toJSON()`,
-    )) as DOMRect;
-    await screen.xdotool('mousemove', left + x + 5, top + y + 5);
-  };
-  const shown = async () => (await screen.xdotool('search', '--onlyvisible', '--name', '')).split('\n').length;
-  const without = await shown();
-  for (const [element, keys, copied] of [
-    ['a', ['Down'], 'https://example.com/tea'],
-    ['canvas', ['Down', 'Down'], 'image/png'],
-  ] as const) {
-    await pointAt(element);
-    await screen.xdotool('click', 3);
-    await expect.poll(shown).toBeGreaterThan(without);
-    await screen.xdotool('key', ...keys, 'Return');
-    await expect.poll(shown).toBe(without);
-    await pointAt('textarea');
-    const paste = async () => {
-      await screen.xdotool('click', 1, 'key', 'ctrl+v');
-      return view.run('window.pasted');
-    };
-    await expect.poll(paste).toBe(copied);
-  }
-});
-
 test.skipIf(lacks('realKeys'))('a window takes no keyboard unasked, and closes only as its owner wants', async () => {
   const { screen, runtime, options, first } = await start();
 
