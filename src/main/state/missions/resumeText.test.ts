@@ -34,6 +34,14 @@ test('the reason of the stop changes the text', () => {
   expect(reopened).toMatch(/^MISSION REOPENED — .*\nUser message: Add a footer\nExisting plan/);
 });
 
+test('an executor whose CLI began anew is named as one that remembers nothing, until it has new work', () => {
+  const spent = (requests: number) => ({ ...aPane().metrics, requests });
+  const text = (requests: number) =>
+    resumeText(mission, tasks, { executors: [aPane({ usageBase: spent(3), metrics: spent(requests) })] });
+  expect(text(3)).toContain('(claude, idle) — its program began anew');
+  expect(text(4)).not.toContain('began anew');
+});
+
 test('a mission that only lacks its merge is told so, and of no new executors', () => {
   const text = resumeText(mission, [aTask({ status: 'done' })], { unmerged: 'mission/shop' });
   expect(text).toContain('the branch "mission/shop" is NOT merged yet');

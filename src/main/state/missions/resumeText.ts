@@ -62,15 +62,22 @@ const workLine = ({ budget, executors = [], isNextTurn, unmerged }: Stop) => {
     : 'The old panes died with the process — create new executors for the pending tasks.';
 };
 
+/** Some CLIs can't go on with their session once the app was closed. */
+const hasForgotten = ({ metrics, usageBase }: Pane) => metrics.requests > 0 && metrics.requests === usageBase?.requests;
+const FORGOTTEN =
+  ' — its program began anew and remembers nothing: give it its card again, with briefing, and say how far it came';
+
 const openPanes = (executors: readonly Executor[] = []) =>
   lines(
     executors.length > 0 ? 'Open executor panes:' : '',
-    ...executors.map(
-      ({ id, label, agentId, adapter, status, promptsInLine = 0 }) =>
-        `  ● pane ${id} — ${label} (${agentId ?? adapter}, ${status})${
-          promptsInLine > 0 ? ` — ${promptsInLine} prompt(s) of yours wait in its line: do not send them again` : ''
-        }`,
-    ),
+    ...executors.map((pane) => {
+      const { id, label, agentId, adapter, status, promptsInLine = 0 } = pane;
+      return [
+        `  ● pane ${id} — ${label} (${agentId ?? adapter}, ${status})`,
+        promptsInLine > 0 ? ` — ${promptsInLine} prompt(s) of yours wait in its line: do not send them again` : '',
+        hasForgotten(pane) ? FORGOTTEN : '',
+      ].join('');
+    }),
   );
 
 /** `tasks` are the mission's own. */
