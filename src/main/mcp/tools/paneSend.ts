@@ -1,4 +1,5 @@
 /** Hands an executor its work, with what it should know before. */
+import { existsSync } from 'node:fs';
 import type { BoardCard, BoardColumn } from '@halvek/shared/domain/board';
 import { BOARD_GATES, gateOf } from '@halvek/shared/domain/boardGate';
 import { columnRole } from '@halvek/shared/domain/columnRole';
@@ -73,6 +74,14 @@ export const paneSendTool = (kit: ToolKit) => {
         `Pane "${paneId}" is carrying ${contextTokens} tokens of context, over the ${limit} limit. Every turn re-reads all of it, so this pane is now the most expensive way to do the work. Close it with pane_close and open a fresh pane for this task, putting what the executor needs into the new prompt.`,
       );
       return { ...refusal, contextTokens, limit };
+    }
+
+    // The user may clean up after a mission, and then reopen it. Claude Code would run its commands in their home folder.
+    if (state.missions.findMission(ctx.missionId)?.worktree && !existsSync(pane.cwd)) {
+      return fail(
+        'NO_BRANCH',
+        `The pane was given nothing: its folder, ${pane.cwd}, is not there. Call git_worktree_create again with the mission's branch: it makes the folder anew, with all that was committed. Then send again.`,
+      );
     }
 
     const { text, ...compiled } = wish && engine ? await brief(kit, engine, ctx, pane, wish, interrupt) : { text: '' };

@@ -198,6 +198,16 @@ describe('pane_create', () => {
   });
 });
 
+test("a pane gets no prompt while the folder of the mission's branch is gone", async () => {
+  const panes = [
+    aPane({ id: 'here', missionId: 'm1', cwd: import.meta.dirname }),
+    aPane({ id: 'gone', missionId: 'm1', cwd: '/gone' }),
+  ];
+  const { call } = aFleet({ missions: [aMission({ worktree: 'mission/shop' })], panes });
+  expect(await call('pane_send', { paneId: 'here', prompt: 'Go on' })).toMatchObject({ sent: true });
+  expect(await call('pane_send', { paneId: 'gone', prompt: 'Go on' })).toMatchObject({ code: 'NO_BRANCH' });
+});
+
 test('a maestro reaches its own panes and those of nobody in its workspace', async () => {
   const { call, snapshot } = aFleet({
     missions: [aMission(), aMission({ id: 'm2' })],
