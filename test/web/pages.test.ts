@@ -200,7 +200,7 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
     const more = Array.from({ length: 1000 }, (_, at) => `<tr role="row">${cell(`x${at}`, 'tabindex="-1"')}`).join('');
     const list = await it.list(
       '/grid',
-      `<p id="moves">Moves</p><table role="grid"><tr role="row">${row}${more}</table><button>Save</button><script>
+      `<p id="moves">Moves</p><table role="grid"><tr role="row">${row}${more}</table><button>Save</button><output>3</output> online<script>
         ondblclick = ({ target }) => (target.innerHTML = '<input aria-label="Price">');
       </script>`,
     );
@@ -210,14 +210,14 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
     expect((await it.call('page_elements', { query: 'x999' })).page).toContain('#0 clickable "x999"');
     const clicked = await act(await it.list('/grid'), '20', 'click');
     expect(clicked.page).not.toContain('Price');
+    await it.inPage('document.querySelector("output").value = 4');
     expect((await act(clicked, '20', 'click')).page).toContain('textbox "Price"');
-    it.guards.probeSettleMaxMs = 300; // the next page is never still
     // Many hear only two presses that come soon after each other. What a single one changes gets no other.
     const timed = await it.list(
       '/timed',
       `<div role="grid" tabindex="0">${['Price', 'Free', 'Buy'].map((text) => `<div role="row"><b role="gridcell" tabindex="-1">${text}</b></div>`).join('')}</div>
-      <p></p><output>1</output><script>
-        const [row, count, live] = ['[role=row]', 'p', 'output'].map((one) => document.querySelector(one));
+      <p></p><script>
+        const [row, count] = ['[role=row]', 'p'].map((one) => document.querySelector(one));
         const [price, seat, buy] = document.querySelectorAll('b');
         let last = -1000;
         price.onfocus = seat.onfocus = () => document.querySelector('div').focus();
@@ -225,7 +225,6 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
           row.ariaSelected = row.ariaSelected !== 'true';
           count.innerText = row.ariaSelected === 'true' ? '1 row selected' : '';
         };
-        setInterval(() => live.value++, 50);
         price.onmouseup = ({ timeStamp }) => {
           if (timeStamp - last < 500) price.innerHTML = '<input aria-label="New price">';
           last = timeStamp;

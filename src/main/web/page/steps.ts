@@ -4,8 +4,9 @@ import type { Prelude } from './pictures.ts';
 
 /** The page has run since the scan, so each step finds its element again and repeats the checks that matter to it. */
 export const steps = (page: Prelude): Steps => {
-  const { get, all, focused } = page;
+  const { get, all, focused, unnumbered } = page;
   const hands: Hands = Reflect.get(globalThis, 'evuHands');
+  page.noteAct();
   const refuse = (reason: StepRefusal) => ({ ok: false as const, reason });
   const MEDIA_WORDS =
     /^(medias?|midias?|photos?|fotos?|images?|imagem|imagens|pictures?|videos?|upload|carregar|attach|attachment|anexar|anexo|files?|arquivos?)$/;
@@ -50,7 +51,6 @@ export const steps = (page: Prelude): Steps => {
     return { own, row: words, beside: beside.map(wordsIn) };
   };
   type About = ReturnType<typeof aboutOf>;
-  const unnumbered = (text: string) => page.withoutPrices(text).replace(/\d+/g, '');
   /**
    * Prices tick, in a row that its words tell from those beside it. So do other numbers, while the words of these rows stay:
    * else it may be another invoice. What a button itself says stays as it was: "Pay 12.50" must not pay more, nor a link
@@ -66,32 +66,17 @@ export const steps = (page: Prelude): Steps => {
     return isTold(page.withoutPrices) || (is.beside.length > 0 && besides[0] === besides[1] && isTold(unnumbered));
   };
 
-  /** With the words and numbers of the whole page. */
-  const cellNow = (element: Element) => {
-    const text = page.withoutPassing(page.textIn(document.body));
-    return {
-      element,
-      markup: get(element, 'outerHTML'),
-      selection: [element, page.closest(element, ROWS)].map((one) => one && page.attr(one, 'aria-selected')).join(' '),
-      words: page.fingerprint(unnumbered(text)),
-      numbers: text.match(/\d[\d.,]*/g) ?? [],
-    };
-  };
-  type Cell = ReturnType<typeof cellNow>;
-  /** The cell of a table that was pressed last, as it was before, and the places of the numbers that change by themselves. */
-  const lastCell = (): (Cell & { live: Set<number> }) | undefined => Reflect.get(globalThis, '__evuCell');
-  const noteCell = (now: Cell) => {
-    const aimedAt: Cell | null = Reflect.get(globalThis, '__evuCellAimedAt');
-    const live = new Set(lastCell()?.live);
-    // Nothing was pressed while the pointer was on its way.
-    if (aimedAt?.words === now.words)
-      for (const [at, one] of now.numbers.entries()) if (one !== aimedAt.numbers[at]) live.add(at);
-    Object.assign(globalThis, { __evuCell: { ...now, live } });
-  };
+  const cellNow = (element: Element) => ({
+    element,
+    markup: get(element, 'outerHTML'),
+    selection: [element, page.closest(element, ROWS)].map((one) => one && page.attr(one, 'aria-selected')).join(' '),
+    ...page.saidNow(),
+  });
   /** Many a table tells how many rows are selected. Another number may count what the press has done, as in a cart. */
-  const hasOnlySelected = (now: Cell): boolean => {
-    const last = lastCell();
-    if (last?.element !== now.element) return false;
+  const hasOnlySelected = (cell: Element): boolean => {
+    const last = page.pressedCell();
+    if (last?.element !== cell) return false;
+    const now = cellNow(cell);
     const isSame = (one: string, at: number) => one === last.numbers[at] || last.live.has(at);
     return last.selection !== now.selection || (last.words === now.words && now.numbers.every(isSame));
   };
@@ -99,11 +84,10 @@ export const steps = (page: Prelude): Steps => {
    * A press has chosen it, and done nothing else: another one is to open it. Many a table has the focus itself, and only draws a
    * frame around the cell.
    */
-  const isChosen = (now: Cell): boolean => {
-    const cell = now.element;
+  const isChosen = (cell: Element): boolean => {
     const grid = page.closest(cell, '[role=grid],[role=treegrid],table');
     const hasFocus = focused() === cell || (grid !== null && page.contains(grid, focused()));
-    return hasFocus && !page.showsHand(cell) && hasOnlySelected(now);
+    return hasFocus && !page.showsHand(cell) && hasOnlySelected(cell);
   };
 
   /** Behind what is there, not before it. What the page selects as the field gets the focus stays selected. */
@@ -182,10 +166,7 @@ export const steps = (page: Prelude): Steps => {
           for (const share of handle === element && !isCell ? [0.5] : [0.5, 0.05, 0.95]) {
             const x = Math.round(seen.x + seen.width * share);
             const y = Math.round(seen.y + seen.height * (isCell ? share : 0.5));
-            if (!page.isHit(element, x, y)) continue;
-            const cell = isCell ? cellNow(element) : null;
-            Object.assign(globalThis, { __evuCellAimedAt: cell });
-            return { ok: true, x, y, isChosen: cell !== null && isChosen(cell) };
+            if (page.isHit(element, x, y)) return { ok: true, x, y, isChosen: isCell && isChosen(element) };
           }
         }
         if (!isSeen) return refuse('invisible');
@@ -198,7 +179,7 @@ export const steps = (page: Prelude): Steps => {
         if (!page.visible(element)) return refuse('invisible');
         const aimedAt: About | null = Reflect.get(globalThis, '__evuAimedAt');
         Object.assign(globalThis, { __evuAimedAt: null }); // below the pointer, many a row shows more
-        if (page.isCell(element)) noteCell(cellNow(element));
+        if (page.isCell(element)) page.notePressed(cellNow(element));
         const isSame = aimedAt === null || isSameRecord(element, aimedAt, aboutOf(element));
         return isSame && page.isHit(element, x, y) ? { ok: true } : refuse('moved');
       }),
@@ -211,8 +192,7 @@ export const steps = (page: Prelude): Steps => {
     isClosed: (index, x, y) =>
       on<{ isClosed: boolean }>(index, 'detached', (element) => {
         const at = focused();
-        const now = cellNow(element);
-        const isSame = lastCell()?.markup === now.markup && hasOnlySelected(now);
+        const isSame = page.pressedCell()?.markup === get(element, 'outerHTML') && hasOnlySelected(element);
         return { ok: true, isClosed: isSame && page.isHit(element, x, y) && !(at && page.isTextEntry(at)) };
       }),
 
