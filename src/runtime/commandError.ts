@@ -22,8 +22,11 @@ export class CommandError extends Error {
 const MOVED_ON =
   /^(Cannot find context|Execution context was destroyed|Inspected target navigated|No frame for given id)/;
 
+/** The browser itself is asked about a window that has just closed. */
+const GONE = /^(No target with given id|Browser window not found)/;
+
 export const refusal = (command: string, words: string) =>
-  new CommandError(command, MOVED_ON.test(words) ? 'movedOn' : 'refused', words);
+  new CommandError(command, MOVED_ON.test(words) ? 'movedOn' : GONE.test(words) ? 'gone' : 'refused', words);
 
 /** For what matters only to the page as it was: that it is no longer there is no fault, all else is told. */
 export const ignoreGone = (error: unknown): void => {
