@@ -231,6 +231,29 @@ test.skipIf(process.platform === 'win32')(
   },
 );
 
+test('at the end of the app, agents hear nothing of their calls until they have ended', async () => {
+  const state: BridgeState = { get: vi.fn<BridgeState['get']>(), announceVoice: said, noteMissionActivity: active };
+  const ending = new McpBridge(state, { tools: () => tools });
+  await ending.start();
+  const command = ending.serverCommand('m1');
+  const socket = createConnection(command[3]!);
+  const heard = vi.fn<(event: unknown) => void>();
+  socket.on('data', heard).on('close', heard);
+  const call = { id: 1, method: 'callTool', missionId: 'm1', token: command[5], params: { name: 'wait' } };
+  socket.write(`${JSON.stringify(call)}\n`);
+  await expect.poll(() => waits.mock.calls).toEqual([[false]]);
+  const agents = Promise.withResolvers<void>();
+  const stopped = ending.stop(agents.promise);
+  await expect.poll(() => waits.mock.calls).toEqual([[false], [true]]);
+  socket.write(`${JSON.stringify({ ...call, id: 2 })}\n`);
+  await new Promise(setImmediate);
+  expect(heard).not.toHaveBeenCalled();
+  agents.resolve();
+  await stopped;
+  await expect.poll(() => heard.mock.calls).toEqual([[false]]); // closed without a word
+  expect(waits).toHaveBeenCalledTimes(2);
+});
+
 test('the socket of a killed app goes with the next start, and that of a running one stays', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'bridge-'));
   vi.stubEnv('TMPDIR', folder);

@@ -48,10 +48,12 @@ export class McpBridge {
   readonly #options: Options;
   readonly #tokens = new RelayTokens();
   readonly #address: string;
-  readonly #connections = new Set<Socket>();
+  /** With what cancels their calls. */
+  readonly #connections = new Map<Socket, () => void>();
   readonly #inputSchemas = new WeakMap<ToolDefinition, Record<string, unknown>>();
   #tools = new Map<string, ToolDefinition>();
   #server: Server | null = null;
+  #isSilent = false;
   #strangerNoted = false;
 
   constructor(state: BridgeState, options: Options) {
@@ -86,13 +88,20 @@ export class McpBridge {
     this.#server = server;
   }
 
-  async stop(): Promise<void> {
+  /**
+   * Cancels all calls. An agent whose connection closes takes its call for failed, and asks its model once more what to do, at
+   * the person's cost: those that are about to end hear nothing until they have.
+   */
+  async stop(agentsGone?: Promise<unknown>): Promise<void> {
     const server = this.#server;
     this.#server = null;
     if (!server) return;
     const closed = once(server, 'close');
     server.close();
-    for (const socket of this.#connections) socket.destroy(); // the server closes after its last connection
+    this.#isSilent = true;
+    for (const cancelCalls of this.#connections.values()) cancelCalls();
+    await agentsGone;
+    for (const socket of this.#connections.keys()) socket.destroy(); // the server closes after its last connection
     await closed;
     if (isWindows) return;
     process.off('exit', this.#removeSocket);
@@ -179,12 +188,15 @@ export class McpBridge {
 
   #serve(socket: Socket): void {
     const running = new Map<number, AbortController>();
-    this.#connections.add(socket);
+    const cancelCalls = () => {
+      for (const call of running.values()) call.abort();
+    };
+    this.#connections.set(socket, cancelCalls);
     socket.setEncoding('utf8');
     socket.on('error', () => socket.destroy());
     socket.on('close', () => {
       this.#connections.delete(socket);
-      for (const call of running.values()) call.abort();
+      cancelCalls();
     });
     const read = lineSplitter((line) => {
       const frame = parseFrame(line);
@@ -209,6 +221,7 @@ export class McpBridge {
   }
 
   async #reply(socket: Socket, running: Map<number, AbortController>, frame: RelayFrame): Promise<void> {
+    if (this.#isSilent) return;
     if (frame.method === 'cancelCall') {
       if (this.tokenMatches(frame.token, frame)) running.get(Number(frame.params?.['id']))?.abort();
       return;
@@ -217,7 +230,7 @@ export class McpBridge {
     running.set(frame.id, call);
     const answer = await this.#answer(frame, call.signal).catch(toolError);
     running.delete(frame.id);
-    if (socket.writable) socket.write(`${toLine({ id: frame.id, ...answer })}\n`);
+    if (socket.writable && !this.#isSilent) socket.write(`${toLine({ id: frame.id, ...answer })}\n`);
   }
 
   async #answer(frame: RelayFrame, signal: AbortSignal): Promise<BridgeAnswer> {

@@ -235,7 +235,7 @@ export const boot = async ({ identity, desktop, mainWindow, stops, ownPath, env,
       ],
     ),
   );
-  stops.tools = () => bridge.stop().then(turnsEnded); // a merge that is cancelled by this tidies up
+  stops.tools = () => bridge.stop(state.shutdown()).then(turnsEnded); // a merge that is cancelled by this tidies up
 
   const clis = wireClis({
     state,
