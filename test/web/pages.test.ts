@@ -164,7 +164,8 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
       '/size',
       `<div id="size" style="cursor: pointer; position: relative" onclick="
           event.target.id ? (menu.hidden = false) : (document.title = event.target.innerText); event.target.id || (menu.hidden = true)">Size
-        <div id="menu" style="position: absolute; top: 100%" hidden><div>Small</div><div>Large</div><div><a href="/">Other</a></div><div>Own <button>Remove</button></div></div></div>`,
+        <div id="menu" style="position: absolute; top: 100%" hidden><div>
+          <div>Small</div><div>Large</div><div><a href="/">Other</a></div><div>Own <button>Remove</button></div><label><input type="checkbox">Wide</label></div></div></div>`,
     );
     expect(controlsOf(size)).toEqual(['#0 clickable "Size"']);
     const sizes = await act(size, 'Size', 'click');
@@ -174,6 +175,7 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
       'link "Other"',
       'clickable "Own"',
       'button "Remove"',
+      'checkbox "Wide" (checkbox) [not checked]',
     ]);
     await act(sizes, 'Large', 'click');
     expect(await it.inPage('document.title')).toBe('Large');

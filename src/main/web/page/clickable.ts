@@ -51,14 +51,20 @@ export const clickable = (before: Elements) => {
         : !within.some(standsForBox) && /\S/.test(before.textBesideControls(box));
     return [...(isOwn ? [box] : []), ...within.filter((one) => !matches(one, `${INTERACTIVE},label`) && isNamed(one))];
   };
+  /** Many a list has a box around it. */
+  const childrenWithin = (element: Element): Element[] => {
+    const children = [...get(element, 'children')];
+    return children.length === 1 ? childrenWithin(children[0]!) : children;
+  };
   /** The lines of a list that has opened out of its own box, as many a page draws one. */
   const openLinesIn = (box: Element): Element[] => {
     if (get(box, 'scrollHeight') < 2 * get(box, 'clientHeight')) return []; // far cheaper than to look for one
     const { bottom } = boxOf(box);
     const isOpen = (one: Element) =>
       /^(absolute|fixed)$/.test(computedOf(one).position) && one.checkVisibility() && boxOf(one).bottom > bottom + 1;
-    const list = all(box, '*').find((one) => get(one, 'children').length > 1 && isOpen(one));
-    return list ? [...get(list, 'children')].filter((line) => boxOf(line).height > 0).flatMap(partsOf) : [];
+    const isLine = (one: Element) => boxOf(one).height > 0 && !matches(one, 'label');
+    const list = all(box, '*').find((one) => childrenWithin(one).length > 1 && isOpen(one));
+    return list ? childrenWithin(list).filter(isLine).flatMap(partsOf) : [];
   };
   /** Without those that lie in another one, or in a control. */
   const rowsIn = (area: Element): Element[] => {
