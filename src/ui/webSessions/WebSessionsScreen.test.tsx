@@ -95,6 +95,8 @@ test('a check shows the page as plain text, and a "no" signs in again', async ()
 test('who has signed in by themselves says so on the card, or has it checked there', async () => {
   const { inputs } = await show();
   act(() => useApp.setState({ screen: 'webSessions', panes: [{ id: 'account', workspaceId: 'w' }] as never[] }));
+  fireEvent.click(card('Mail').getByRole('button', { name: 'Check' }));
+  await card('Mail').findByText('Does that look like you are signed in?');
   fireEvent.click(card('Mail').getByRole('button', { name: 'Log in again' }));
   const isDone = await card('Mail').findByRole('button', { name: "I'm logged in" });
   await waitFor(() => expect(isDone).toHaveProperty('disabled', false)); // the browser is only just open

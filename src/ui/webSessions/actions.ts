@@ -58,6 +58,7 @@ export const openBrowser = async (accountId: string, requestId?: string): Promis
   const { request } = await run(
     evu.webSessions.openAccount({ accountId, workspaceId, ...(requestId && { requestId }) }),
   );
+  setProbe(accountId); // the person signs in now: it would ask them about the page from before
   // The card stays in sight, not the pane: it has the button that is needed next.
   if (request) upsertLoginRequest(request);
   else useWebSessions.setState(({ opened }) => ({ opened: { ...opened, [accountId]: true } }));
