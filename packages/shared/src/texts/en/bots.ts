@@ -284,7 +284,7 @@ export const bots = {
     title: 'Delete {{name}}?',
     body: 'Its conversation is deleted too. Bots that were allowed to ask it will keep working without it.',
     schedules:
-      'So are its schedules ({{names}}), with all that they have learned, and their boards. Who must not be contacted stays noted, for your other bots.',
+      'Its schedules ({{names}}) are deleted as well, with all that they have learned, and their boards. Who must not be contacted stays noted, for your other bots.',
     confirm: 'Delete bot',
     cancel: 'Cancel',
   },

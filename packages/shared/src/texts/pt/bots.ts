@@ -286,7 +286,7 @@ export const bots: Translation<typeof en> = {
     title: 'Excluir {{name}}?',
     body: 'A conversa dele também será excluída. Os bots que podiam pedir ajuda a ele continuarão funcionando sem ele.',
     schedules:
-      'Os agendamentos dele ({{names}}) também, com tudo o que aprenderam e os quadros. Quem não deve ser contatado continua anotado, para os seus outros bots.',
+      'Os agendamentos dele ({{names}}) também serão excluídos, com tudo o que aprenderam e os quadros. Quem não deve ser contatado continua anotado, para os seus outros bots.',
     confirm: 'Excluir bot',
     cancel: 'Cancelar',
   },
