@@ -65,6 +65,10 @@ const SEARCH_OFF = [
   '- Never answer from memory as if you had looked it up.',
 ];
 
+const NOT_BY_ITSELF = [
+  'You act only when a message reaches you: never promise to come back to something later. For what is to be done regularly, the person can have a schedule write to you, under "Schedules" above this chat ("Agendamentos" in Portuguese).',
+];
+
 const DESKTOP = [
   'You can operate this computer\'s applications with the computer_* tools of the "evu-desktop" server, because the person switched it on.',
   '- Start with computer_status, once.',
@@ -90,11 +94,11 @@ const ATTACHMENTS = [
   '- An image id stays valid for the whole conversation and can be reused with any tool that takes an `imageId`. Never ask for or mention a file path.',
 ];
 
-/** `surface`: whether its CLI can search the web, and which of these servers it has got. */
+/** `surface`: whether its CLI can search the web, which of these servers it has got, and whether a schedule writes to it. */
 export const botSystemPrompt = (
   bot: Bot,
   guards: BotGuards,
-  surface: { search: boolean; web: boolean; desktop: boolean },
+  surface: { search: boolean; web: boolean; desktop: boolean; scheduled: boolean },
 ): string => {
   const persona = bot.persona.trim();
   const sections = [
@@ -104,6 +108,7 @@ export const botSystemPrompt = (
     bot.delegation.delegable && AS_CALLEE,
     bot.tools.canGenerateImages ? IMAGES_ON : IMAGES_OFF,
     !surface.search && SEARCH_OFF,
+    !surface.scheduled && NOT_BY_ITSELF,
     surface.desktop && DESKTOP,
     surface.web && WEB,
     ATTACHMENTS,

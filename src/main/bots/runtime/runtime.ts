@@ -1,4 +1,3 @@
-import type { Bot } from '@halvek/shared/domain/bot/bot';
 import type { BotUsage } from '@halvek/shared/domain/bot/conversation';
 import { BOT_ERROR_CODES as CODES } from '@halvek/shared/domain/bot/guards';
 import { InactivityClock } from '../../cli/headless/inactivityClock.ts';
@@ -13,8 +12,7 @@ import { turnKey } from '../images/dropBox.ts';
 import type { BotRuntimePort, BotTurnEvents, BotTurnOutcome, BotTurnRequest } from './port.ts';
 import { roomFor } from './room.ts';
 import { Seats } from './seats.ts';
-import { type ServersOf, Sessions } from './sessions.ts';
-import type { BotSession } from './startSession.ts';
+import { type ServersOf, Sessions, type StartSession } from './sessions.ts';
 import { botUsage } from './usage.ts';
 
 const DEFAULT_STARTUP_MS = 60_000;
@@ -57,7 +55,7 @@ export class BotRuntime implements BotRuntimePort {
 
   constructor(
     { bots: records, costs }: { bots: Pick<Bots, 'botGuards' | 'getBot'>; costs: Pick<Costs, 'countBotTurn'> },
-    start: (bot: Bot) => Promise<BotSession>,
+    start: StartSession,
     serversOf: ServersOf,
   ) {
     this.#records = records;

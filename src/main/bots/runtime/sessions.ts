@@ -11,6 +11,8 @@ const stampOf = (bot: Bot, servers: string[], conversationId: string) => {
   return JSON.stringify([persona, model, tools, delegation, capability, name, label, servers, conversationId]);
 };
 
+export type StartSession = (bot: Bot, conversationId: string) => Promise<BotSession>;
+
 /** A session from the moment it is asked for until nothing of it is left. */
 interface Kept {
   botId: string;
@@ -32,12 +34,12 @@ interface Lease {
 
 /** The CLIs of the bots. One stays warm for each bot that has answered lately, and no more than there are seats. */
 export class Sessions {
-  readonly #start: (bot: Bot) => Promise<BotSession>;
+  readonly #start: StartSession;
   readonly #serversOf: ServersOf;
   readonly #guards: () => BotGuards;
   readonly #kept = new Set<Kept>();
 
-  constructor(start: (bot: Bot) => Promise<BotSession>, serversOf: ServersOf, guards: () => BotGuards) {
+  constructor(start: StartSession, serversOf: ServersOf, guards: () => BotGuards) {
     this.#start = start;
     this.#serversOf = serversOf;
     this.#guards = guards;
@@ -80,7 +82,7 @@ export class Sessions {
     const tooMany = Math.max(0, live.length + 1 - this.#guards().maxConcurrentSessions);
     for (const kept of live.filter(({ state }) => state === 'idle').slice(0, tooMany)) this.#stop(kept);
 
-    const started = this.#start(bot).then((session) => {
+    const started = this.#start(bot, conversationId).then((session) => {
       kept.session = session;
       if (kept.state === 'stopped') session.cli.stop();
       return session;

@@ -11,6 +11,7 @@ import { BOT_MCP_SERVERS } from '../../mcp/access.ts';
 import type { AppState } from '../../state/index.ts';
 import type { BotSeams } from '../contract.ts';
 import { botSystemPrompt } from '../prompts/systemPrompt.ts';
+import { scheduleOfConversation } from '../schedules/find.ts';
 import { type ChosenCli, cliChooser } from './chooseCli.ts';
 import type { BotToolSurface } from './toolSurface.ts';
 
@@ -40,7 +41,7 @@ export const sessionStarter = ({ state, toolSurface, botsServer, seams }: Starte
     }
   };
 
-  return async (bot: Bot): Promise<BotSession> => {
+  return async (bot: Bot, conversationId: string): Promise<BotSession> => {
     const { model, adapter } = await chooseCli(bot.model);
     const { allowed, denied, servers: extra } = toolSurface(bot);
     const servers = botMcpServers({ bots: botsServer(bot), extra });
@@ -48,6 +49,7 @@ export const sessionStarter = ({ state, toolSurface, botsServer, seams }: Starte
       search: bot.tools.web || !denied.includes('WebSearch'),
       web: BOT_MCP_SERVERS.web in extra,
       desktop: BOT_MCP_SERVERS.desktop in extra,
+      scheduled: scheduleOfConversation(state.bots, conversationId) !== undefined,
     };
     const cwd = await createConfigDir(`evu-bot-${bot.id.replace(/[^a-z\d-]/gi, '').slice(0, 12)}-`);
     try {
