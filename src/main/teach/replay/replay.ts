@@ -256,6 +256,8 @@ export class Replay {
     const text = this.#valueFor(step);
     if (text === null) return;
     const element = await this.#locate(step);
+    const isOfRecord = !this.#page!.scan.fields.some(({ index, isFresh }) => index === element.index && isFresh);
+    if (edit === 'replaced' && goesByOrder(step) && isOfRecord) throw new HandBack('ambiguous-target');
     const how = {
       filled: { replace: true, onlyIfEmpty: true },
       replaced: { replace: true },

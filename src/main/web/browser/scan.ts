@@ -54,7 +54,16 @@ const Scan = z.object({
   /** By position: controls with the same number belong to one form. */
   forms: z.array(z.int()),
   /** What the text boxes hold. Only the bot that has typed it may see it. */
-  fields: z.array(z.object({ index: z.int(), isEmpty: z.boolean(), by: z.string().nullable(), text: z.string() })),
+  fields: z.array(
+    z.object({
+      index: z.int(),
+      isEmpty: z.boolean(),
+      /** Or it holds what the page writes into a new line, such as "1". */
+      isFresh: z.boolean(),
+      by: z.string().nullable(),
+      text: z.string(),
+    }),
+  ),
   /** What stands in fields that nobody can type into. */
   fixed: z.array(z.object({ index: z.int(), text: z.string() })),
   /** What can be chosen in lists, and what is. */

@@ -40,7 +40,8 @@ export const scan = (
     const { body, hands: its } = page.editorIn(element) ?? { body: element as HTMLElement, hands };
     const text = page.heldTextOf(element).trim();
     const by = its.botOf(body) ?? null;
-    return [{ index, isEmpty: !text, by, text: by === null ? '' : text }];
+    const isFresh = /^[01]?([.,]0*)?$/.test(text) && !page.hasTakenTyping(element);
+    return [{ index, isEmpty: !text, isFresh, by, text: by === null ? '' : text }];
   };
   const shortened = (text: string) => (text.length > MAX_FIXED ? `${text.slice(0, MAX_FIXED).toWellFormed()}…` : text);
   /** Of a field that nobody can type into, it is the page's own, unless somebody could before. */

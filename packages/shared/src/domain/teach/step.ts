@@ -137,7 +137,10 @@ export const isKnownAmongTwins = (target: TeachTarget | null): boolean =>
  * does so where nothing that stands there could be lost.
  */
 export const goesByOrder = ({ kind, edit, target }: Pick<TeachStep, 'kind' | 'edit' | 'target'>): boolean =>
-  (kind === 'select' ? target?.role === 'select' : kind === 'type' && edit === 'filled') &&
+  (kind === 'select'
+    ? target?.role === 'select'
+    : // In many a new line, a number stands already.
+      kind === 'type' && (edit === 'filled' || (edit === 'replaced' && target?.inputType === 'number'))) &&
   target?.around === '?' &&
   (target.exactTwins ?? 0) > 1;
 
