@@ -175,11 +175,13 @@ describe.skipIf(lacks('certificates'))('recording in a real browser', () => {
     const { log, click, type, steps } = await record(`<style>li { cursor: pointer }</style>
       <input id="city" aria-label="City"><ul id="a"><li onclick="city.value = innerText">Antwerp</ul>
       <input id="who" aria-label="Who"><ul id="b"><li role="option" onclick="who.value = ''">Baker GmbH</ul>
+      <input id="item" aria-label="Item"><ul id="e"><li aria-selected="false" onclick="item.value = ''">Cable</ul>
       <input id="plan" aria-label="Plan"><ul id="c"><li>Annual</ul>
       <input id="sum" aria-label="Sum" onblur="value = '12.00'"><ul id="d"><li>Pay 12.00</ul>`);
     for (const [field, text, found] of [
       ['city', 'Ant', 'a'],
       ['who', 'Baker', 'b'],
+      ['item', 'Cab', 'e'],
       ['plan', 'Ann', 'c'],
       ['sum', '12', 'd'],
     ] as const) {
@@ -188,10 +190,10 @@ describe.skipIf(lacks('certificates'))('recording in a real browser', () => {
       await click(`#${found} li`);
     }
     const picked = 'click [typed value]';
-    const [city, who, plan, sum] = ['City', 'Who', 'Plan', 'Sum'].map((name) => `type ${name} param`);
+    const [city, who, item, plan, sum] = ['City', 'Who', 'Item', 'Plan', 'Sum'].map((name) => `type ${name} param`);
     const others = [plan, 'click Annual sends', sum, 'click Pay 12.00 sends'];
-    expect(await steps()).toEqual([city, picked, who, picked, ...others]);
-    expect(log.steps().flatMap(({ picks }, at) => (picks ? at : []))).toEqual([2, 4]);
+    expect(await steps()).toEqual([city, picked, who, picked, item, picked, ...others]);
+    expect(log.steps().flatMap(({ picks }, at) => (picks ? at : []))).toEqual([2, 4, 6]);
   });
 
   test('Enter sends in a chat, and begins a line elsewhere', async () => {

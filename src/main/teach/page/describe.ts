@@ -14,7 +14,8 @@ export const describe = (
   const NOT_SENDING_ROLES =
     /^(checkbox|switch|radio|menuitemcheckbox|menuitemradio|tab|option|combobox|listbox|textbox|searchbox|slider|spinbutton)$/;
   const clip = (text: string | null | undefined) => norm(text).slice(0, TEXT_MAX);
-  const roleAttr = (element: Element) => (attr(element, 'role') ?? '').toLowerCase();
+  const roleAttr = (element: Element) =>
+    page.isOption(element) ? 'option' : (attr(element, 'role') ?? '').toLowerCase();
 
   const placeOf = (element: Element, role: string, name: string) => {
     const masked = mask(name);
@@ -106,6 +107,7 @@ export const describe = (
     if (state === null || tag(element) === 'input') return state;
     const isOneOfMany = role === 'option' && page.closest(element, '[aria-multiselectable="true"]');
     if (role === 'option' && !isOneOfMany && closesList(element)) return null;
+    if (state && !isOneOfMany && attr(element, 'role') === null) return null; // nothing says whether its list takes several
     return isOneOfMany || /^(checkbox|switch|menuitemcheckbox)$/.test(role) ? !state : true;
   };
 

@@ -131,7 +131,8 @@ export const elements = (config: PreludeConfig, flatten: (text: string) => strin
   const isTypeable = (element: Element) => /^(textarea|select)$/.test(tag(element)) || mayHoldTypedText(element);
 
   /** An option or a day that only says whether it is chosen, or what it is called: many a list draws them so. */
-  const PLAIN_OPTIONS = ':is(div,li,span)[aria-selected]:not([role]),span[aria-label][tabindex="-1"]:not([role])';
+  const BARE_OPTIONS = ':is(div,li,span)[aria-selected]:not([role])';
+  const PLAIN_OPTIONS = `${BARE_OPTIONS},span[aria-label][tabindex="-1"]:not([role])`;
   const ROLES =
     'button link checkbox switch radio textbox searchbox combobox menuitem menuitemcheckbox menuitemradio tab option';
   /** Beside what an editor takes its keys by, many a page keeps a locked box that nobody sees. */
@@ -347,10 +348,11 @@ export const elements = (config: PreludeConfig, flatten: (text: string) => strin
 
   const disabledOf = (element: Element) =>
     get(element as HTMLInputElement, 'disabled') === true || attr(element, 'aria-disabled') === 'true';
+  const isOption = (element: Element) => matches(element, `[role=option i],${BARE_OPTIONS}`);
   const checkedOf = (element: Element): boolean | null => {
     if (element instanceof HTMLInputElement && ['checkbox', 'radio'].includes(element.type)) return element.checked;
     const role = roleAttr(element);
-    const isSelectable = role === 'tab' || role === 'option';
+    const isSelectable = role === 'tab' || isOption(element);
     if (!isSelectable && !/^(checkbox|switch|radio|menuitemcheckbox|menuitemradio)$/.test(role)) return null;
     const value = attr(element, isSelectable ? 'aria-selected' : 'aria-checked')?.toLowerCase();
     return value === 'true' || value === 'false' ? value === 'true' : null;
@@ -462,6 +464,7 @@ export const elements = (config: PreludeConfig, flatten: (text: string) => strin
     credentialSignals,
     credentialOf,
     disabledOf,
+    isOption,
     checkedOf,
     optionsOf,
     optionMeant,

@@ -133,7 +133,7 @@ export const scan = (
     openLists: kept.flatMap((element, index) =>
       page.matches(element, '[role=combobox i][aria-expanded=true]') ? [index] : [],
     ),
-    options: kept.flatMap((element, index) => (page.matches(element, '[role=option i]') ? [index] : [])),
+    options: kept.flatMap((element, index) => (page.isOption(element) ? [index] : [])),
     links: kept.flatMap((element, index) => {
       const isPlain = element instanceof HTMLAnchorElement && element.origin === location.origin;
       return isPlain ? [{ index, url: element.href }] : [];
