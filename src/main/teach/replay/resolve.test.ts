@@ -89,6 +89,12 @@ test.each<[Named, Named[], number | string]>([
   // Links to one address
   ['Edit', ['Edit', { name: 'Edit', same: 0 }], 1],
   [EDIT_B, [EDIT_A, EDIT_B, { ...EDIT_B, same: 1 }], 2],
+  // What is chosen in a list, as a button above it
+  [
+    { name: 'Friday', checked: true },
+    [EDIT_A, { name: 'Friday', around: 'x' }, { name: 'Friday', checked: true, around: 'y' }],
+    2,
+  ],
   // Recorded without the words around it
   [{ name: 'Edit', ordinal: 1 }, [EDIT_A, EDIT_B], 'ambiguous-target'],
   [{ name: 'Edit', exactTwins: 2 }, ['Edit'], 'ambiguous-target'],

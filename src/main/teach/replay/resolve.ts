@@ -90,6 +90,10 @@ const amongNamesakes = (target: TeachTarget, namesakes: WebElement[], { places }
   const distinct = [...new Map(namesakes.map((one) => [places[one.index]!.same, one])).values()];
   const { around = isOneOfSeveral(target) ? null : '' } = target;
   if (around === null) return namesakes.length > 1 ? onlyOne(distinct) : 'ambiguous-target';
+  // What is chosen already, many a page also shows as a button above its list.
+  const options =
+    target.checked === null || target.role !== 'button' ? [] : distinct.filter((one) => one.checked !== null);
+  if (around === '' && options.length === 1) return options[0]!;
   // Many a long form has its button above and below, and one of them is of another kind.
   if (around === '?' && distinct.length === target.exactTwins && target.role === 'button')
     return onlyOne(distinct.filter(({ inputType, name }) => inputType === target.inputType && name === target.name));
