@@ -107,7 +107,7 @@ test("git's author is handed on, where no variable names one, and how it stores 
     GIT_COMMITTER_EMAIL: 'dana@example.com',
     GIT_CONFIG_COUNT: '3',
     GIT_CONFIG_KEY_1: 'filter.lfs.clean',
-    GIT_CONFIG_VALUE_1: 'GIT_CONFIG_COUNT=3 git-lfs clean -- %f',
+    GIT_CONFIG_VALUE_1: 'export GIT_CONFIG_COUNT=3; git-lfs clean -- %f',
     GIT_CONFIG_KEY_2: 'filter.lfs.required',
     GIT_CONFIG_VALUE_2: 'true',
   });

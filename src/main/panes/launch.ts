@@ -108,7 +108,7 @@ export const gitEnv = async (cwd: string, env: NodeJS.ProcessEnv): Promise<Recor
     found[`GIT_CONFIG_KEY_${first + index}`] = key!;
     // The shell adds settings after ours. By its place for hooks, Git LFS would put its own among the project's files.
     const isCommand = /^filter\..*\.(clean|smudge|process)$/.test(key!) && value;
-    found[`GIT_CONFIG_VALUE_${first + index}`] = isCommand ? `GIT_CONFIG_COUNT=${count} ${value}` : value;
+    found[`GIT_CONFIG_VALUE_${first + index}`] = isCommand ? `export GIT_CONFIG_COUNT=${count}; ${value}` : value;
     found.GIT_CONFIG_COUNT = count;
   }
   return found;
