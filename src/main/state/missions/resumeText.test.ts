@@ -1,3 +1,4 @@
+import type { Pane } from '@halvek/shared/domain/pane';
 import { expect, test } from 'vitest';
 import { aCard, aColumn, aPane, aTask } from '../testing.ts';
 import { externalKillText, openCardsText, resumeText } from './resumeText.ts';
@@ -36,10 +37,11 @@ test('the reason of the stop changes the text', () => {
 
 test('an executor whose CLI began anew is named as one that remembers nothing, until it has new work', () => {
   const spent = (requests: number) => ({ ...aPane().metrics, requests });
-  const text = (requests: number) =>
-    resumeText(mission, tasks, { executors: [aPane({ usageBase: spent(3), metrics: spent(requests) })] });
+  const text = (requests: number, pane: Partial<Pane> = {}) =>
+    resumeText(mission, tasks, { executors: [aPane({ usageBase: spent(3), metrics: spent(requests), ...pane })] });
   expect(text(3)).toContain('(claude, idle) — its program began anew');
-  expect(text(4)).not.toContain('began anew');
+  const others = [text(4), text(3, { status: 'thinking' }), text(3, { resumedUsage: spent(2) })];
+  for (const other of others) expect(other).not.toContain('began anew');
 });
 
 test('a mission that only lacks its merge is told so, and of no new executors', () => {

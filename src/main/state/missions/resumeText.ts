@@ -62,8 +62,13 @@ const workLine = ({ budget, executors = [], isNextTurn, unmerged }: Stop) => {
     : 'The old panes died with the process — create new executors for the pending tasks.';
 };
 
-/** Some CLIs can't go on with their session once the app was closed. */
-const hasForgotten = ({ metrics, usageBase }: Pane) => metrics.requests > 0 && metrics.requests === usageBase?.requests;
+/** Some CLIs can't go on with their session once the app was closed. One that works has new work already. */
+const hasForgotten = ({ status, metrics, usageBase, resumedUsage }: Pane) =>
+  metrics.requests > 0 &&
+  metrics.requests === usageBase?.requests &&
+  !resumedUsage &&
+  status !== 'thinking' &&
+  status !== 'tool_use';
 const FORGOTTEN =
   ' — its program began anew and remembers nothing: give it its card again, with briefing, and say how far it came';
 
