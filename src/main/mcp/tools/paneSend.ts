@@ -80,7 +80,7 @@ export const paneSendTool = (kit: ToolKit) => {
     if (state.missions.findMission(ctx.missionId)?.worktree && !existsSync(pane.cwd)) {
       return fail(
         'NO_BRANCH',
-        `The pane was given nothing: its folder, ${pane.cwd}, is not there. Call git_worktree_create again with the mission's branch: it makes the folder anew, with all that was committed. Then send again.`,
+        `The pane was given nothing: its folder, ${pane.cwd}, is not there. Call git_worktree_create again with the mission's branch: it makes the folder anew, with all that was committed. Then send again, or open another pane if the branch has no such folder any more.`,
       );
     }
 
