@@ -1,7 +1,6 @@
 import { join } from 'node:path';
 import { AdapterId } from '@halvek/shared/domain/adapter';
 import type { CliInfo } from '@halvek/shared/domain/cliInfo';
-import { emptyMetrics } from '@halvek/shared/domain/pane';
 import type { AppSnapshot } from '@halvek/shared/ipc/snapshot';
 import { describe, expect, test, vi } from 'vitest';
 import type { PaneDecisions } from '../../decisions/contract.ts';
@@ -271,9 +270,9 @@ test('who checks is told its role once, with the skill that it names; a develope
 });
 
 test("a pane with a full context gets no more work; the user's own, what they have asked for", async () => {
-  const metrics = { ...emptyMetrics(), contextTokens: 120_001 };
-  const own = aPane({ id: 'own', missionId: 'm1', byPerson: true, metrics });
-  const { call, panes, state } = aFleet({ panes: [aPane({ missionId: 'm1', metrics }), own] });
+  const own = aPane({ id: 'own', missionId: 'm1', byPerson: true });
+  const { call, panes, snapshot, state } = aFleet({ panes: [aPane({ missionId: 'm1' }), own] });
+  for (const { metrics } of snapshot.panes) metrics.contextTokens = 120_001;
   const refusal = { code: 'PANE_CONTEXT_EXHAUSTED', contextTokens: 120_001, limit: 120_000 };
   expect(await call('pane_send', { paneId: 'p1', prompt: 'x' })).toMatchObject(refusal);
   expect(panes.sent).toEqual([]);

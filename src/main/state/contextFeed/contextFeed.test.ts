@@ -11,10 +11,11 @@ const setUp = () => {
     missions: [aMission({ worktree: 'mission/a b', usd: 2 })],
     boardColumns: [aColumn({ title: 'QA' })],
     boardCards: [aCard({ assigneePaneId: 'p1' }), aCard({ id: 'card2' })],
-    panes: [aPane({ missionId: 'm1', model: 'x', metrics: { ...emptyMetrics(), contextTokens: 5 } })],
+    panes: [aPane({ missionId: 'm1', model: 'x' })],
   });
   const { state, snapshot } = started;
   snapshot.missions[0]!.status = 'running';
+  snapshot.panes[0]!.metrics.contextTokens = 5;
   snapshot.panes.push(
     aPane({
       id: 'lead',

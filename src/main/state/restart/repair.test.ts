@@ -37,10 +37,12 @@ test('panes that cannot come back leave, and their mission keeps what they spent
   expect(changed).toEqual(new Set(['panes', 'missions', 'meta']));
 });
 
-test('only a pane whose session is lost counts on from what it had spent', () => {
-  const panes = [aPane({ id: 'kept', metrics: spent(1) }), aPane({ id: 'lost', metrics: spent(2) })];
+test('only a pane whose session is lost counts on from what it had spent, with an empty context', () => {
+  const used = (usd: number) => ({ ...spent(usd), contextTokens: 900 });
+  const panes = [aPane({ id: 'kept', metrics: used(1) }), aPane({ id: 'lost', metrics: used(2) })];
   const { snapshot } = repair({ panes }, ({ id }) => id === 'kept');
   expect(snapshot.panes.map(({ usageBase }) => usageBase?.usd)).toEqual([undefined, 2]);
+  expect(snapshot.panes.map(({ metrics }) => metrics.contextTokens)).toEqual([900, 0]);
 });
 
 test.each([

@@ -33,6 +33,7 @@ export const repairAfterRestart = (snapshot: AppSnapshot, resumes: (pane: Pane) 
   for (const pane of snapshot.panes) {
     // The pane's program starts a new session, whose counters begin at zero.
     if ((pane.resumedUsage || !isDeepStrictEqual(pane.usageBase, pane.metrics)) && !resumes(pane)) {
+      pane.metrics = { ...pane.metrics, contextTokens: 0 };
       beginSession(pane);
       changed.add('panes');
     }
