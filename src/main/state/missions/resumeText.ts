@@ -70,7 +70,7 @@ const hasForgotten = ({ status, metrics, usageBase, resumedUsage }: Pane) =>
   status !== 'thinking' &&
   status !== 'tool_use';
 const FORGOTTEN =
-  ' — its program began anew and remembers nothing: give it its card again, with briefing, and say how far it came';
+  ' — its program began anew and remembers nothing: give it its open card again, with briefing, and say how far it came';
 
 const openPanes = (executors: readonly Executor[] = []) =>
   lines(
