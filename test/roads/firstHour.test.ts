@@ -122,6 +122,27 @@ test('the keyboard stays where one writes while buttons change how panes are sho
   await expect.poll(() => app.evaluate(`document.querySelector('${terminal}').innerText`)).toMatch(/[#$]\sMHRC13\s/);
 });
 
+test('a press beside the text of a terminal is one on its text', async () => {
+  const app = await openWorkbench(1);
+  onTestFinished(() => app.discard());
+  const point = (type: 'mousePressed' | 'mouseMoved' | 'mouseReleased', x: number, y: number) =>
+    app.send('Input.dispatchMouseEvent', { type, x, y, button: 'left', buttons: 1, clickCount: 1 });
+  const [{ left }, row, line] = await app.evaluate(
+    `['.pane', '.xterm-rows > div', '.quick'].map((place) => document.querySelector(place).getBoundingClientRect().toJSON())`,
+  );
+  await app.click('.term');
+  await point('mousePressed', left + 4, row.y + 5);
+  await point('mouseMoved', row.x + 40, row.y + 5);
+  await point('mouseReleased', row.x + 40, row.y + 5);
+  await app.waitFor(`document.querySelector('.xterm-selection').childElementCount > 0`);
+  for (const gap of [2, 6, 10, 14]) {
+    await point('mousePressed', row.x + 40, line.y - gap);
+    await point('mouseReleased', row.x + 40, line.y - gap);
+    await app.type('x');
+  }
+  await expect.poll(() => app.text()).toContain('xxxx');
+});
+
 test('letters with accents, words in Korean and emoji stay in order with the keys around them', async () => {
   const app = await openWorkbench(1);
   onTestFinished(() => app.discard());

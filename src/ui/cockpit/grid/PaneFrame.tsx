@@ -54,7 +54,7 @@ export const PaneFrame = memo(function PaneFrame({ pane }: { pane: Pane }) {
   const isTranscript = engine === 'maestro' || engine === 'halvek';
   const press = (event: MouseEvent) => {
     if (!isFocused) useApp.getState().focusPane(id); // its terminal then gets the keyboard
-    else if (isBar(event.target)) keepKeyboard(event);
+    else if (event.target === event.currentTarget || isBar(event.target)) keepKeyboard(event);
   };
   return (
     <section
