@@ -33,8 +33,23 @@ const readTheme = (): ITheme => {
 };
 let xtermTheme: ITheme | undefined;
 
+/**
+ * Many prompts print signs of their own, such as a branch, which only these fonts have. Terminals look in all that are
+ * installed, but browsers only in those that are named.
+ */
+const PROMPT_FONTS = [
+  'Symbols Nerd Font Mono',
+  'MesloLGS NF',
+  'MesloLGS Nerd Font',
+  'JetBrainsMono Nerd Font',
+  'FiraCode Nerd Font',
+  'Hack Nerd Font',
+  'CaskaydiaCove Nerd Font',
+  'PowerlineSymbols',
+];
+
 const xtermOptions: ITerminalOptions = {
-  fontFamily: "'Geist Mono', ui-monospace, SFMono-Regular, Menlo, monospace",
+  fontFamily: `'Geist Mono', ui-monospace, SFMono-Regular, Menlo, monospace, '${PROMPT_FONTS.join("', '")}'`,
   fontSize: 11.5,
   lineHeight: 1.35 / 1.3, // the emulator multiplies the font's own box, which is 1.3 times its size
   letterSpacing: 0,
