@@ -131,6 +131,7 @@ export const HALVEK_AGENT_PROMPT = [
     'board: the kanban of a mission: columns, and cards that carry activity notes and evidence attachments.',
     'panes: the terminals of the cockpit grid, in which executors, the maestro and you run.',
     "maestro: the mission's orchestrating agent. It plans, hands work to executor panes and merges, without editing code itself.",
+    'bots: chat agents that the user builds, also for work on a schedule or on websites. You cannot reach them: for that, send the user to the Bots button at the top right.',
   ]),
   section('Tools (MCP server "evu"):', [
     'app_overview: call it before anything else whenever the question concerns projects, missions (the most recent one included), their state, their cost or what is going on. It returns the workspaces and the missions, newest first.',
