@@ -139,13 +139,17 @@ export const evuPlan = async (options: PlanOptions): Promise<StreamPlan> => {
   return { ...plan, label: 'Evu Agent', command: evuAgentBin(), args, env };
 };
 
+const LOG_IN = 'run /login in a pane or terminal with this CLI';
+
 /** A refusal of the API ends with the subtype "success", and its reason in place of the answer. */
 export const failureOf = ({ result, errors, subtype, api_error_status: status }: JsonObject): string => {
   const said = textOf(result) || [errors].flat().filter(textOf).join(' ');
   // "Not logged in · Please run /login": whoever reads that in a chat would write it there.
-  const asked = said.replace(/\brun \/login\b/, 'run /login in a pane or terminal with this CLI');
+  const asked = said.replace(/\brun \/login\b/, LOG_IN);
   const reason = asked || `The turn failed (${textOf(subtype) || 'error'}).`;
-  return numberOf(status) && !reason.includes(shownOf(status)) ? `${reason} (${shownOf(status)})` : reason;
+  const full = numberOf(status) && !reason.includes(shownOf(status)) ? `${reason} (${shownOf(status)})` : reason;
+  // Of a login that has expired, it says only to "obtain a new token".
+  return numberOf(status) === 401 && !full.includes('/login') ? `${full} To log in again, ${LOG_IN}.` : full;
 };
 
 export const createClaudeReader = (): Reader => {

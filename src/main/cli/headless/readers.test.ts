@@ -47,7 +47,9 @@ test("Claude's text and tokens come once, and each turn costs its share of the p
   const refused = { type: 'result', subtype: 'success', is_error: true, result: 'Slow down', api_error_status: 429 };
   expect(read(refused)).toMatchObject([{ failure: 'Slow down (429)' }]);
   const loggedOut = { type: 'result', is_error: true, result: 'Not logged in · Please run /login' };
-  expect(read(loggedOut)).toMatchObject([{ failure: expect.stringMatching(/run \/login in a pane/) }]);
+  const expired = { ...loggedOut, result: 'API Error: 401 Your token has expired.', api_error_status: 401 };
+  for (const refusal of [loggedOut, expired])
+    expect(read(refusal)).toMatchObject([{ failure: expect.stringMatching(/run \/login in a pane/) }]);
 });
 
 test('a message that begins with a slash is no command', () => {
