@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import { countOf, isObject, objectOf, shownOf, textOf } from '../../common/jsonFields.ts';
+import { countOf, isObject, objectOf, parseObject, shownOf, textOf } from '../../common/jsonFields.ts';
 import { geminiTrustEnv } from '../geminiConfig.ts';
 import { EMPTY_FOLDER, prepareGeminiHome } from '../homes/geminiHome.ts';
 import { delta, type Reader, type Tokens, used } from './events.ts';
@@ -89,6 +89,16 @@ export const geminiUsage = (stats: unknown): Tokens | null => {
   return { input: countOf(input), output: countOf(stats['output_tokens']), cacheRead, cacheWrite: 0 };
 };
 
+/** The CLI quotes the service's whole answer, at times within another. By the code, a used up limit is known. */
+const reasonIn = (answer: string): string | null => {
+  const { message, code } = objectOf(parseObject(answer)?.['error']);
+  const said = textOf(message);
+  return said ? (reasonIn(said) ?? `${said} (${shownOf(code)})`) : null;
+};
+
+export const geminiFailure = (message: string): string =>
+  reasonIn(/^\[API Error: (.*)\]$/s.exec(message)?.[1] ?? '') ?? message;
+
 const readGemini: Reader = (event) => {
   switch (event['type']) {
     case 'message':
@@ -98,7 +108,8 @@ const readGemini: Reader = (event) => {
     case 'error':
       return [{ kind: 'noise', text: shownOf(event['message'], 'error') }];
     case 'result': {
-      const failure = event['status'] === 'error' ? shownOf(objectOf(event['error'])['message'], 'turn failed') : null;
+      const said = shownOf(objectOf(event['error'])['message'], 'turn failed');
+      const failure = event['status'] === 'error' ? geminiFailure(said) : null;
       return [...used(geminiUsage(event['stats'])), { kind: 'result', failure }];
     }
     default:
