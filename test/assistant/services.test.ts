@@ -207,7 +207,7 @@ test('live: a wrong key is told, and a handshake that hangs can be stopped', asy
   await expect(hanging).rejects.toThrow('stopped while connecting');
   settings.openaiApiKey = 'wrong';
   await expect(start()).rejects.toMatchObject({ code: 'halvek/realtime-connect' });
-  const refused = 'Realtime API refused the connection (401 Unauthorized).';
+  const refused = 'OpenAI does not accept the key (401 Unauthorized). Check it in the settings.';
   expect(told()).toEqual(['connecting', 'stopped', 'connecting', refused, 'stopped']);
 });
 

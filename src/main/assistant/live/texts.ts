@@ -23,6 +23,10 @@ export const say = sentences({
     en: 'Realtime API refused the connection ({{reason}}).',
     pt: 'A Realtime API recusou a conexão ({{reason}}).',
   },
+  wrongKey: {
+    en: 'OpenAI does not accept the key ({{reason}}). Check it in the settings.',
+    pt: 'A OpenAI não aceita a chave ({{reason}}). Confira-a nas configurações.',
+  },
   closed: { en: 'Connection closed ({{reason}}).', pt: 'Conexão encerrada ({{reason}}).' },
   serverError: { en: 'Realtime API error', pt: 'Erro da Realtime API' },
 });

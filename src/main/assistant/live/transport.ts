@@ -47,7 +47,7 @@ export const connectOpenAiRealtime: RealtimeTransportFactory = ({ model, apiKey,
     signal.addEventListener('abort', () => fail(say('stopped')));
     socket.on('error', () => fail(say('unreachable')));
     socket.on('unexpected-response', (_, { statusCode, statusMessage }) =>
-      fail(say('refused', { reason: `${statusCode} ${statusMessage}`.trim() })),
+      fail(say(statusCode === 401 ? 'wrongKey' : 'refused', { reason: `${statusCode} ${statusMessage}`.trim() })),
     );
     let isAlive = true;
     socket.on('pong', () => (isAlive = true));
