@@ -31,6 +31,8 @@ export interface TerminalTraits {
   startsLate?: true;
   /** Its files have no line for a command, a first menu or an early Escape: until their next line, the screen tells. */
   hasGapsInFiles?: true;
+  /** Its commands go on when it is stopped. `shown`: what tells so above its input line; `stop`: its command against that. */
+  keepsCommands?: { shown: RegExp; stop: string };
   /** Takes a bracketed paste. */
   takesPaste?: true;
   /** Also writes its own commands down, as it does with prompts. */
@@ -113,6 +115,7 @@ export const SPECS: Readonly<Record<AdapterId, AgentSpec>> = {
       hasGapsInFiles: true,
       takesPaste: true,
       runsBang: true,
+      keepsCommands: { shown: /^ *\d+ background terminals? running/m, stop: '/stop' },
       placeholder: /^Ask Codex/,
       draftKeys: { away: '\x03', back: '\x1b[A' }, // Ctrl-C, and through its history
     },

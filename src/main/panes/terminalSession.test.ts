@@ -261,6 +261,28 @@ test('a prompt does not wait for the dots that dance around the input line of Co
   expect(await sent).toBe('takenBack');
 });
 
+test('a command that Codex keeps when it is stopped is stopped as well, where it must rest', async () => {
+  const { session, print, typed } = withScreen('codex');
+  const line = (text: string) => `\x1b[20;3H\x1b[K${text}`;
+  const atRest = line('\x1b[2mAsk Codex to do anything\x1b[22m');
+  const keepsOne = `\x1b[2J\x1b[18H  1 background terminal running · /ps to view · /stop to close\x1b[20H› ${atRest}`;
+  print(keepsOne);
+  const clock = setInterval(() => vi.advanceTimersByTime(100), 5);
+  onTestFinished(() => clearInterval(clock));
+  session.onWatched({ type: 'status', paneId: 'pane', status: 'thinking' });
+  const stopped = session.interrupt(() => true);
+  await vi.waitUntil(() => typed.length === 1);
+  session.onWatched({ type: 'status', paneId: 'pane', status: 'idle' });
+  await vi.waitUntil(() => typed.length === 2);
+  print(line('/stop'), 1);
+  await vi.waitUntil(() => typed.length === 3);
+  print(`\x1b[18H\x1b[K• Stopping all background terminals.${atRest}`, 1);
+  expect(await stopped).toBe(true);
+  print(keepsOne); // what runs while it is idle may be the person's
+  await session.interrupt(() => true);
+  expect(typed).toEqual(['\x1b', '\x1b[200~/stop\x1b[201~', '\r']);
+});
+
 test('only between dots is a frame without a change no news: Codex also draws such ones while it still starts', () => {
   const [same, dots, erased] = ['\x1b[?2026h\x1b[0m\x1b[20;3H\x1b[?2026l', '\x1b[19;9H⠂ ', '\x1b[20;8H\x1b[K'];
   const screen = new Screen({ cols: 80, rows: 24 });

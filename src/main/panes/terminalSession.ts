@@ -582,6 +582,7 @@ export class TerminalSession implements RunningPane {
     if (!this.#cli.isPlain) this.#mustRest = mustRest ?? this.#mustRest;
     this.#interrupts++;
     const earlierSends = this.#sends;
+    const worked = program.isBusy || program.isAtWork;
     program.interrupted();
     this.#turn.unanswered = undefined;
     if (program.mayBeAnswered) program.lookForPrompt(); // a key of the person may have changed nothing
@@ -595,6 +596,7 @@ export class TerminalSession implements RunningPane {
       if (program.isAtWork && !isView(program.pending)) await stopper.stop(this.#turn);
     }
     if (program.pending?.isLimit || program.awaitsReset || isView(program.pending)) program.lookForPrompt();
+    if (worked && this.#mustRest?.()) await (this.#sends = this.#sends.then(() => this.#stopCommands()));
     if (stopper.goesOn) void this.#stopOnceClear(mustRest);
     else if (this.#terminal.running && !isView(program.pending)) program.setStatus('idle');
     return true;
@@ -606,6 +608,18 @@ export class TerminalSession implements RunningPane {
       if (!this.#typist.typed) await this.#stopper.stop(this.#turn, draft);
     };
     return this.#whileKeysWait(() => this.#typist.besideDraft(stop));
+  }
+
+  /** Else they would write on into the project, while the agent rests and the mission is over. What an idle one has left running may stay. */
+  async #stopCommands(): Promise<void> {
+    const { keepsCommands } = this.#cli;
+    const [program, typist] = [this.#program, this.#typist];
+    const goOn = () => program.input !== null && keepsCommands?.shown.test(this.screenText ?? '') === true;
+    if (!keepsCommands) return;
+    await typist.until(goOn, this.#options.timings.STOP_PRESS.atMost); // it may be drawn a moment after the turn's end
+    if (!goOn()) return;
+    const stop = async () => (await typist.enterText(keepsCommands.stop)) && typist.pressEnter(() => !goOn());
+    await this.#whileKeysWait(() => typist.besideDraft(() => program.whileTyping(stop)));
   }
 
   /** Something of the person's was in the way, which the pane says until it has gone. */
