@@ -1,5 +1,5 @@
 /** What only shows when the app is started by `npm start`, and used with real keys. */
-import { readFileSync } from 'node:fs';
+import { readFileSync, writeFileSync } from 'node:fs';
 import { expect, onTestFinished, test } from 'vitest';
 import { openShell, openWorkbench } from '../bench/workbench.ts';
 import { openDisplay } from '../support/display.ts';
@@ -127,6 +127,7 @@ test('a press beside the text of a terminal is one on its text', async () => {
   onTestFinished(() => app.discard());
   const point = (type: 'mousePressed' | 'mouseMoved' | 'mouseReleased', x: number, y: number) =>
     app.send('Input.dispatchMouseEvent', { type, x, y, button: 'left', buttons: 1, clickCount: 1 });
+  await app.waitFor(`document.querySelector('.xterm-rows > div') !== null`);
   const [{ left }, row, line] = await app.evaluate(
     `['.pane', '.xterm-rows > div', '.quick'].map((place) => document.querySelector(place).getBoundingClientRect().toJSON())`,
   );
@@ -141,6 +142,21 @@ test('a press beside the text of a terminal is one on its text', async () => {
     await app.type('x');
   }
   await expect.poll(() => app.text()).toContain('xxxx');
+});
+
+test('a file that is dropped on a terminal goes with the next command', async () => {
+  const app = await openWorkbench(1);
+  onTestFinished(() => app.discard());
+  const file = `${app.folder}/home/my list.txt`;
+  writeFileSync(file, 'a\nb\n');
+  const { x, y } = await app.waitFor(`document.querySelector('.xterm-rows')?.getBoundingClientRect().toJSON()`);
+  const data = { items: [], files: [file], dragOperationsMask: 1 };
+  for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
+    await app.send('Input.dispatchDragEvent', { type, x: x + 50, y: y + 50, data });
+  }
+  await app.sees('my list.txt');
+  await app.type('wc -l\r');
+  await expect.poll(() => app.text()).toMatch(/^\s*2 .*my list\.txt/m);
 });
 
 test('letters with accents, words in Korean and emoji stay in order with the keys around them', async () => {

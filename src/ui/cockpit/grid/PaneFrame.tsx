@@ -1,6 +1,6 @@
 import { accentFor } from '@halvek/adapters/specs';
 import type { Pane } from '@halvek/shared/domain/pane';
-import { type ClipboardEvent, type KeyboardEvent, memo, type MouseEvent, useCallback } from 'react';
+import { type ClipboardEvent, type DragEvent, type KeyboardEvent, memo, type MouseEvent, useCallback } from 'react';
 import { goToEnd } from '../../kit/index.ts';
 import { useApp } from '../../store/app.ts';
 import { closePane } from '../../store/panes.ts';
@@ -42,6 +42,14 @@ const pasteBelow = (event: ClipboardEvent) => {
   document.execCommand('insertText', false, event.clipboardData.getData('text/plain')); // as if typed: it can be undone
 };
 
+/** Files that are dropped on the terminal itself, as on any other, go with what is then written in the line below. */
+const dropBelow = ({ currentTarget, target, dataTransfer }: DragEvent) => {
+  const line = currentTarget.querySelector('.quick-area');
+  if (!line || line.contains(target as Node) || dataTransfer.files.length === 0) return;
+  line.dispatchEvent(new globalThis.DragEvent('drop', { dataTransfer, bubbles: true, cancelable: true }));
+  goToLineBelow(currentTarget);
+};
+
 /** One pane: who works in it, what it shows, and a line to write to it. */
 export const PaneFrame = memo(function PaneFrame({ pane }: { pane: Pane }) {
   const { id, engine, status } = pane;
@@ -63,6 +71,10 @@ export const PaneFrame = memo(function PaneFrame({ pane }: { pane: Pane }) {
       data-status={status}
       aria-label={pane.label}
       onMouseDownCapture={press} // programs with a mouse of their own keep the press
+      onDrop={(event) => {
+        if (!isFocused) useApp.getState().focusPane(id);
+        dropBelow(event);
+      }}
       {...(isTranscript && { onKeyDownCapture: writeBelow, onPasteCapture: pasteBelow })}
     >
       <PaneHeader
