@@ -167,7 +167,7 @@ test('a failed turn says why', async () => {
   const { push } = show();
   await openAtlas();
   push(...started, { type: 'message.updated', errorMessage: 'Please run /login', status: 'error' });
-  expect(screen.getByRole('alert').textContent).toBe("Atlas couldn't answer.Please run /login");
+  expect(screen.getByRole('alert').textContent).toBe("Atlas couldn't answer. Try again in a moment.Please run /login");
 });
 
 test('a busy model service is named until it answers', async () => {

@@ -66,8 +66,6 @@ function ErrorLine({ message, name }: { message: BotMessage; name: string }) {
   const isRunning = useBots((state) => state.activeRuns[message.conversationId] === message.runId); // Stop ends the wait
   const waitSec = isLimited && isRunning ? message.retryAfterSec : null;
   const retryAt = waitSec === null ? null : message.createdAt + waitSec * 1000;
-  // A reason such as a refused login or a used up limit does not pass in a moment.
-  const other = message.errorMessage && !isLimited ? 'failed' : 'generic';
   return (
     <div role="alert">
       <p className={`row ${isLimited ? 'dim' : 'error'}`}>
@@ -75,7 +73,9 @@ function ErrorLine({ message, name }: { message: BotMessage; name: string }) {
         {retryAt !== null ? (
           <Countdown name={name} retryAt={retryAt} />
         ) : (
-          t(`bots.chat.error.${message.errorCode === 'bots/model-not-allowed' ? 'modelGone' : other}`, { name })
+          t(message.errorCode === 'bots/model-not-allowed' ? 'bots.chat.error.modelGone' : 'bots.chat.error.generic', {
+            name,
+          })
         )}
       </p>
       {message.errorMessage && retryAt === null && (

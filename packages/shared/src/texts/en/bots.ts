@@ -117,7 +117,6 @@ export const bots = {
     error: {
       load: "We couldn't load this conversation.",
       generic: "{{name}} couldn't answer. Try again in a moment.",
-      failed: "{{name}} couldn't answer.",
       modelGone: '{{name}} uses a model that is no longer available. Pick another model for this bot.',
       rate: '{{name}} is catching its breath. Retrying in {{seconds}}s.',
       deleted: 'This bot was deleted.',

@@ -119,7 +119,6 @@ export const bots: Translation<typeof en> = {
     error: {
       load: 'Não foi possível carregar esta conversa.',
       generic: '{{name}} não conseguiu responder. Tente de novo em instantes.',
-      failed: '{{name}} não conseguiu responder.',
       modelGone: '{{name}} usa um modelo que não está mais disponível. Escolha outro modelo para este bot.',
       rate: '{{name}} está tomando fôlego. Nova tentativa em {{seconds}}s.',
       deleted: 'Este bot foi excluído.',
