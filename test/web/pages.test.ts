@@ -165,7 +165,8 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
       `<div id="size" style="cursor: pointer; position: relative" onclick="
           event.target.id ? (menu.hidden = false) : (document.title = event.target.innerText); event.target.id || (menu.hidden = true)">Size
         <div id="menu" style="position: absolute; top: 100%" hidden><div>
-          <div>Small</div><div>Large</div><div><a href="/">Other</a></div><div>Own <button>Remove</button></div><label><input type="checkbox">Wide</label></div></div></div>`,
+          <div>Small</div><div>Large</div><div><a href="/">Other</a></div><div>Own <button>Remove</button></div><label><input type="checkbox">Wide</label>
+          <div style="position: relative">More<ul style="position: absolute; left: 100%; top: 0"><li>Long<li>Short</ul></div></div></div></div>`,
     );
     expect(controlsOf(size)).toEqual(['#0 clickable "Size"']);
     const sizes = await act(size, 'Size', 'click');
@@ -176,6 +177,9 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
       'clickable "Own"',
       'button "Remove"',
       'checkbox "Wide" (checkbox) [not checked]',
+      'clickable "More Long Short"',
+      'clickable "Long"',
+      'clickable "Short"',
     ]);
     await act(sizes, 'Large', 'click');
     expect(await it.inPage('document.title')).toBe('Large');

@@ -64,8 +64,10 @@ export const clickable = (before: Elements) => {
       /^(absolute|fixed)$/.test(computedOf(one).position) && one.checkVisibility() && boxOf(one).bottom > bottom + 1;
     const isLine = (one: Element) => boxOf(one).height > 0 && !matches(one, 'label');
     const list = all(box, '*').find((one) => childrenWithin(one).length > 1 && isOpen(one));
-    return list ? childrenWithin(list).filter(isLine).flatMap(partsOf) : [];
+    return list ? childrenWithin(list).filter(isLine).flatMap(partsAndLinesOf) : [];
   };
+  /** A line can open a list of its own. */
+  const partsAndLinesOf = (box: Element): Element[] => [...partsOf(box), ...openLinesIn(box)];
   /** Without those that lie in another one, or in a control. */
   const rowsIn = (area: Element): Element[] => {
     let last: Element | null = null;
@@ -128,8 +130,7 @@ export const clickable = (before: Elements) => {
     const body: Element | null = get(document, 'body');
     if (!body || computedOf(body).cursor === 'pointer') return () => false; // so the cursor says nothing
     const parts = new Set<Element>();
-    const add = (boxes: Element[]) =>
-      boxes.flatMap((box) => [...partsOf(box), ...openLinesIn(box)]).forEach((part) => parts.add(part));
+    const add = (boxes: Element[]) => boxes.flatMap(partsAndLinesOf).forEach((part) => parts.add(part));
     let passed: Element | null = null;
     let [asked, cells, cellsSeen] = [0, 0, 0];
     const isListedCell = (element: Element): boolean => {
