@@ -566,12 +566,15 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
         this.parentElement.nextSibling.innerText = event.clipboardData.getData('text/plain')"></textarea></div><pre></pre></div>`,
     );
     expect(controlsOf(await act(code, 'Code', 'type', { text: 'let a = 1' }))).toEqual(['#0 textbox "Code"']); // not "[empty]"
-    const tags = await it.list(
-      '/tags',
-      `<div><span contenteditable aria-label="Tags" style="padding: 9px" onpaste="event.preventDefault();
-        this.before(event.clipboardData.getData('text/plain') + ' ×')"></span></div>`,
-    );
+    const tagBox = (attributes = '') =>
+      `<div><span contenteditable aria-label="Tags" ${attributes} style="padding: 9px" onpaste="event.preventDefault();
+        this.before(event.clipboardData.getData('text/plain') + ' ×')"></span></div>`;
+    const tags = await it.list('/tags', tagBox());
     expect(await act(tags, 'Tags', 'type', { text: 'billing' })).toMatchObject({ ok: true });
+    const suggested = await it.list('/suggested', tagBox('aria-multiline="false"'));
+    await act(suggested, 'Tags', 'type', { text: 'old' });
+    const replaced = await act(suggested, 'Tags', 'type', { text: 'bil', replace: true });
+    expect(controlsOf(replaced)).toEqual(['#0 textbox "Tags" holds "bil"']);
 
     const filled = await it.list(
       '/filled',

@@ -6,7 +6,8 @@ export const linesOf = (box: Element | null): BoxInFocus => {
   if (box instanceof HTMLTextAreaElement || document.designMode === 'on') return 'lines';
   if (!(box instanceof HTMLElement)) return 'unknown';
   const isEditable = getComputedStyle(box).getPropertyValue('-webkit-user-modify').startsWith('read-write');
-  return isEditable ? 'lines' : 'unknown';
+  if (!isEditable) return 'unknown';
+  return box.ariaMultiLine === 'false' ? 'line' : 'lines'; // of a paste, a field of tags makes one, and suggests nothing
 };
 
 /**

@@ -221,7 +221,7 @@ export const steps = (page: Prelude): Steps => {
         else if (replace) (element as HTMLInputElement).select();
         else if (!isLeftToPage && (isHost || isPersons || !isPlaced(element as HTMLInputElement)))
           getSelection()?.modify('move', 'forward', 'documentboundary');
-        const multiline = isHost || page.tag(element) === 'textarea';
+        const multiline = isHost ? !page.matches(element, '[aria-multiline=false]') : page.tag(element) === 'textarea';
         const endsByKey = page.isKeyBox(element) || (isHost && page.boxOf(element).height > innerHeight);
         return { ok: true, multiline, isPicker, endsByKey };
       }),
