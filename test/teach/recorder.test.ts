@@ -774,6 +774,14 @@ describe.skipIf(lacks('certificates'))('recording in a real browser', () => {
     expect(reports.at(-1)).toMatchObject({ event: { echo: [] } });
   });
 
+  test('a field is clicked also where its calendar opens below the pointer, and takes the click', async () => {
+    const { click, steps } =
+      await record(`<input id="day" aria-label="Day" readonly onfocus="days.hidden = false" onclick="title = 'clicked'">
+      <div id="days" hidden style="position: absolute; top: 0; left: 0; padding: 90px"><button id="last">30</button></div>`);
+    for (const target of ['#day', '#last']) await click(target);
+    expect(await steps()).toEqual(['click Day', 'click 30 sends']);
+  });
+
   test('what is pressed before a day is picked stays a step: no page tells whether it only opened the calendar', async () => {
     const { click, steps } = await record(`Guests <b id="guests">2</b>
       <button id="more" type="button" onclick="guests.textContent = 3">+</button>
