@@ -22,7 +22,15 @@ import { teachStrongTerm } from '../recorder/terms.ts';
 import { teachText } from '../text.ts';
 import { isOtherAmount } from './amount.ts';
 import { confirmationAt, destructiveAt, isAllowed, submits, toggleAt } from './checks.ts';
-import { isMasked, isNamed, type Miss, resolveSuggestion, resolveTeachTarget, type Search } from './resolve.ts';
+import {
+  isMasked,
+  isNamed,
+  type Miss,
+  resolveFound,
+  resolveSuggestion,
+  resolveTeachTarget,
+  type Search,
+} from './resolve.ts';
 import { HandBack, resultOf, type TeachRunResult } from './result.ts';
 import { isSecretStep, loginBlocks } from './signIn.ts';
 
@@ -458,7 +466,9 @@ export class Replay {
     // What it sends goes to the one whose whole name was given.
     if (step.picks && !isTeachSendStep(step)) return resolveSuggestion(step.target!, this.#page!.scan, this.#search);
     const how = { allowedSend: isAllowed(step), byOrder: goesByOrder(step), bound: this.#bound };
-    return resolveTeachTarget(step.target!, this.#page!.scan, how);
+    const found = resolveTeachTarget(step.target!, this.#page!.scan, how);
+    if (typeof found !== 'string' || step.kind !== 'click') return found;
+    return resolveFound(step.target!, this.#page!.scan, this.#search.text) ?? found;
   }
 
   #numberOf({ index }: WebElement): number | null {

@@ -224,6 +224,22 @@ export const resolveSuggestion = (
     : found.element;
 };
 
+/**
+ * What a search has found, by the name that was looked for: a row or a card often says more of it, such as its price. Only one
+ * that leads to the record: a button beside its name may do something else with each.
+ */
+export const resolveFound = (
+  { role, name }: TeachTarget,
+  { elements, places }: ReplayPage,
+  text: string,
+): WebElement | null => {
+  const value = foldName(text);
+  if (!value || !name.startsWith(TYPED_VALUE_MARK) || !['link', 'other'].includes(role)) return null;
+  const named = elements.filter((one) => one.role === role && ` ${foldName(one.name)} `.includes(` ${value} `));
+  const [found, ...others] = new Map(named.map((one) => [places[one.index]!.same, one])).values();
+  return found && others.length === 0 && foldName(found.name).startsWith(value) ? found : null;
+};
+
 /** `bound`: the values that this run was given or has typed. `byOrder`: nothing else tells the control from its namesakes. */
 export const resolveTeachTarget = (
   target: TeachTarget,
