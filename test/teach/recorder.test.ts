@@ -171,6 +171,18 @@ describe.skipIf(lacks('certificates'))('recording in a real browser', () => {
     expect(marks[1]).toEqual(marks[0]);
   });
 
+  test('of several buttons of one name, the one below what was typed is known by that', async () => {
+    const { log, click, type } =
+      await record(`<main><section><h1>Rug</h1><input aria-label="Count"><button>Add</button></section>
+      <p>Lamp <button id="lamp">Add</button><p>Table <button>Add</button></main>`);
+    await click('input');
+    await type('2');
+    await click('button');
+    await click('#lamp');
+    await vi.waitUntil(() => log.steps().length === 4, soon);
+    expect(log.steps().map(({ target }) => target?.typedBeside)).toEqual([undefined, undefined, true, undefined]);
+  });
+
   test('a suggestion that takes the place of what was typed stands for that value', async () => {
     const { log, click, type, steps } = await record(`<style>li { cursor: pointer }</style>
       <input id="city" aria-label="City"><ul id="a"><li onclick="city.value = innerText">Antwerp</ul>

@@ -188,6 +188,25 @@ describe.skipIf(lacks('certificates'))('repeating in a real browser', () => {
     }
   });
 
+  test('of several buttons of one name, the one below what was typed is pressed, whatever stands around it', async () => {
+    const add = (what: string) => `<button onclick="document.title = '${what}'">Add</button>`;
+    browser.site.pages['/product'] = `<main><section><h1>Chair</h1><input aria-label="Count">${add('Chair')}</section>
+      <p>Lamp ${add('Lamp')}<p>Table ${add('Table')}</main>`;
+    const target = { role: 'button', name: 'Add', around: 'rug', typedBeside: true } as const;
+    const steps = [typing('Count', 'count'), click('', { target, confirmAllowed: true })];
+    const file = skillFile([{ kind: 'navigate', url: `${browser.site.origin}/product` }, ...steps], {
+      accountId: it.accountId,
+    });
+    const run = {
+      file,
+      params: { count: '2' },
+      ctx: { botId: 'ada', ...it.turn },
+      signal: new AbortController().signal,
+    };
+    expect(await new TeachExecutor(it.web.tools).run(run)).toMatchObject({ status: 'done' });
+    expect(await it.inPage('document.title')).toBe('Chair');
+  });
+
   test('a cookie notice in a frame stops a run only while the page shows it', async () => {
     const url = `${browser.site.origin}/notice`;
     const close: StepFields = { kind: 'select', frame: { name: 'Cookies', isGone: true } };

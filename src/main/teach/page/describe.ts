@@ -8,6 +8,7 @@ export const describe = (
   mask: (text: string) => string,
   exactKey: (name: string) => string,
   monthOf: (element: Element, name: string) => string,
+  typed: Element[],
 ) => {
   const { attr, get, tag, norm } = page;
   const [SCOPE_SEGMENT, TEXT_MAX] = [300, 120];
@@ -37,8 +38,9 @@ export const describe = (
       place.exactOrdinal++;
       if (otherName === name) place.ordinal++;
     }
-    const around = page.markOf(element, namesakes);
-    return isPassed ? { ...place, around } : { ...place, around, exactOrdinal: null, exactTwins: null };
+    const isOfTyped = /^(button|link)$/.test(role) && page.ownerAmong(namesakes, typed) === element;
+    const marks = { around: page.markOf(element, namesakes), ...(isOfTyped && { typedBeside: true }) };
+    return isPassed ? { ...place, ...marks } : { ...place, ...marks, exactOrdinal: null, exactTwins: null };
   };
 
   /** Many a list that the page draws is called what is chosen in it, too: "Language English". */

@@ -23,6 +23,7 @@ const target = z.object({
   exactOrdinal: count.nullable().default(null),
   exactTwins: count.nullable().default(null),
   around: TeachTarget.shape.around,
+  typedBeside: TeachTarget.shape.typedBeside,
   month: pageText,
   credential: flag,
   maxLength: z.int().min(0).max(1_000_000).nullable().default(null),

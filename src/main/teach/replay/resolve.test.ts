@@ -89,6 +89,9 @@ test.each<[Named, Named[], number | string]>([
   // Links to one address
   ['Edit', ['Edit', { name: 'Edit', same: 0 }], 1],
   [EDIT_B, [EDIT_A, EDIT_B, { ...EDIT_B, same: 1 }], 2],
+  // The words around it are those of another product
+  [{ ...EDIT_A, typedBeside: true }, [EDIT_B, { name: 'Edit', around: 'c', typedBeside: true }], 1],
+  [{ ...EDIT_A, typedBeside: true }, [{ ...EDIT_B, typedBeside: true }, EDIT_A], 1],
   // What is chosen in a list, as a button above it
   [
     { name: 'Friday', checked: true },

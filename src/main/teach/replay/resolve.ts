@@ -99,7 +99,10 @@ const amongNamesakes = (target: TeachTarget, namesakes: WebElement[], { places }
     return onlyOne(distinct.filter(({ inputType, name }) => inputType === target.inputType && name === target.name));
   const isMeant = ({ index }: WebElement) =>
     (['around', 'detail', 'furtherDown'] as const).some((kind) => places[index]![kind] === around);
-  return onlyOne(distinct.filter((one) => around !== '?' && isMeant(one)));
+  const meant = distinct.filter((one) => around !== '?' && isMeant(one));
+  // Beside what this run has typed, such as how many of another product: there, the words around it are others.
+  const isOfTyped = ({ index }: WebElement) => target.typedBeside && places[index]!.typedBeside;
+  return onlyOne(meant.length > 0 ? meant : distinct.filter(isOfTyped));
 };
 
 const mostSimilar = (

@@ -84,6 +84,7 @@ const Scan = z.object({
       detail: z.string().optional(),
       furtherDown: z.string().optional(),
       beside: z.string().optional(),
+      typedBeside: z.boolean().optional(),
     }),
   ),
   /** For them, too: of all pages within the page, however small. */

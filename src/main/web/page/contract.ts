@@ -35,6 +35,8 @@ export interface Place {
   furtherDown?: string;
   /** Of a field: a digest of what the page has put into the others of its line. */
   beside?: string;
+  /** Somebody has typed there, and beside no other of its name. */
+  typedBeside?: boolean;
 }
 
 /** What a press on a control, or Enter in it, sets off. */

@@ -142,6 +142,17 @@ export const surroundings = (before: Visibility) => {
     const deeds = deedsWithin(namesakes);
     return deeds.has(node) && deeds.get(node) !== deedOf(element);
   };
+  /** The one of several that has these fields beside it, or some of them while no other has any: such as the button of a form. */
+  const ownerAmong = (namesakes: Element[], fields: Element[]): Element | undefined => {
+    const deeds = deedsWithin(namesakes);
+    const ownerOf = (field: Element) => {
+      let at: Element | null = field;
+      while (at && !deeds.has(at)) at = parentOf(at);
+      return at && deeds.get(at);
+    };
+    const owners = new Set(fields.map(ownerOf).filter((owner) => owner && owner !== SEVERAL));
+    return owners.size === 1 ? namesakes.find((one) => owners.has(deedOf(one))) : undefined;
+  };
   /** The largest area around a control that holds none of its namesakes. */
   const rowOf = (element: Element, namesakes: Element[]): Element => {
     let row = element;
@@ -301,13 +312,16 @@ export const surroundings = (before: Visibility) => {
   const placesOf = (elements: Element[]): Place[] => {
     const groups = Map.groupBy(elements, (element) => `${before.roleOf(element)} ${before.nameOf(element)}`);
     const places = new Map<Element, Place>();
+    const typed = elements.filter((element) => before.isTextEntry(element) && before.hasTakenTyping(element));
     for (const group of groups.values()) {
+      const owner = group.length > 1 && !isField(group[0]!) ? ownerAmong(group, typed) : undefined;
       for (const element of group) {
         const first = group.find((other) => doSame(other, element))!;
         const more = group.length > 1 && {
           detail: detailOf(element, group),
           furtherDown: furtherDownOf(element, group),
           ...(isField(element) && { beside: besideOf(element, group) }),
+          ...(element === owner && { typedBeside: true }),
         };
         places.set(element, { same: elements.indexOf(first), around: aroundOf(element, group), ...more });
       }
@@ -346,6 +360,7 @@ export const surroundings = (before: Visibility) => {
     cellOf,
     columnOf,
     isInTable,
+    ownerAmong,
     markOf,
     placesOf,
     ownersOf,

@@ -16,6 +16,10 @@ export const isSecret = ({ value, target }: TeachStep): boolean =>
 export const isFramed = ({ frame, kind, target }: TeachStep): boolean =>
   frame !== undefined || (kind === 'type' && target === null);
 
+/** Nothing tells it from others of its name. */
+const isOneOfAlike = (step: TeachStep): boolean =>
+  step.target?.around === '?' && !step.target.typedBeside && !goesByOrder(step);
+
 /** How a bot will treat the step. */
 export const stepHints = (step: TeachStep) => {
   const isAllowed = asksTeachPermission(step) && step.confirmAllowed;
@@ -31,7 +35,7 @@ export const stepHints = (step: TeachStep) => {
       !isFramed(step) && step.edit === 'changed' && 'changed',
       isIrreversible && step.kind !== 'type' && 'destructive',
       isUnlisted(step) && 'unlisted',
-      !isUnlisted(step) && !isFramed(step) && step.target?.around === '?' && !goesByOrder(step) && 'namesakes',
+      !isUnlisted(step) && !isFramed(step) && isOneOfAlike(step) && 'namesakes',
       step.kind === 'click' && !isHandedBack && isKnownAmongTwins(step.target) && 'sameOne',
       isTeachSendStep(step) && !isAllowed && !isUnlisted(step) && 'confirm',
     ] as const

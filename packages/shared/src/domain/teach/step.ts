@@ -31,6 +31,7 @@ export const TeachTarget = z.object({
   exactOrdinal: position().nullable().default(null), // the same, with symbols, signs and digits compared, too
   exactTwins: position().nullable().default(null), // how many elements share that exact key
   around: text(20).optional(), // a digest of what tells it from others of its name; missing in older recordings
+  typedBeside: z.boolean().optional(), // the person had typed there, and beside no other of its name
   month: text(BOT_TEACH_TARGET_TEXT_MAX).optional(), // above a day in a calendar; missing in older recordings
   credential: z.boolean().default(false),
   checked: z.boolean().nullable().default(null), // how the click left a toggle; null: unknown, or no toggle
@@ -130,7 +131,7 @@ export const isUnlisted = ({ kind, target }: Pick<TeachStep, 'kind' | 'target'>)
 
 /** Whether the page told the control from others of its name, so that a skill presses this very one or none. */
 export const isKnownAmongTwins = (target: TeachTarget | null): boolean =>
-  Boolean(target?.around) && target?.around !== '?';
+  Boolean(target?.around) && target?.around !== '?' && !target?.typedBeside;
 
 /**
  * Whether only its order tells a field from others, as in the blank lines of an order: then a person goes by that, too. A skill
