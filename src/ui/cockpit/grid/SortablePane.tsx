@@ -4,9 +4,11 @@ import { CSS } from '@dnd-kit/utilities';
 import { memo, type PointerEvent } from 'react';
 import { PaneFrame } from './PaneFrame.tsx';
 
-/** A pane is dragged by its bars. In its body the pointer selects text. */
+/** A pane is dragged by its bars, and so by its name. In its body the pointer selects text. */
 const isHandle = (target: EventTarget): boolean =>
-  target instanceof Element && target.closest('.pane-head, .pane-foot') !== null && !target.closest('button');
+  target instanceof Element &&
+  target.closest('.pane-head, .pane-foot') !== null &&
+  !target.closest('button:not(.pane-name)');
 
 /** One cell of the grid. */
 export const SortablePane = memo(function SortablePane({ pane }: { pane: Pane }) {

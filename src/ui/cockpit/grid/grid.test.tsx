@@ -151,8 +151,8 @@ test('only its bars drag a pane, and web pages hide meanwhile', async () => {
     return isDragged;
   };
   vi.useFakeTimers();
-  expect(['.term', 'textarea', '.pane-head button'].filter(drags)).toEqual([]);
-  expect(['.pane-head', '.pane-foot'].map(drags)).toEqual([true, true]);
+  expect(['.term', 'textarea', '.pane-buttons button'].filter(drags)).toEqual([]);
+  expect(['.pane-head', '.pane-name', '.pane-foot'].map(drags)).toEqual([true, true, true]);
   expect(hidesPages()).toBe(false);
   await act(() => vi.advanceTimersByTimeAsync(100)); // the library swallows clicks for a moment after a drag
 });
