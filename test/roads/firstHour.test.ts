@@ -16,6 +16,7 @@ test("panes get the person's environment, not that of npm, and the page reaches 
     'npm_config_fund=false',
   ]);
   expect(lines.find((line) => line.startsWith('PATH='))).not.toContain('node_modules');
+  expect(lines).toContain('COLORTERM=truecolor');
 
   const refused = `new Promise((resolve) => {
     addEventListener('securitypolicyviolation', (event) => resolve(event.effectiveDirective));

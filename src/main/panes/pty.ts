@@ -35,7 +35,7 @@ export class Terminal {
       name: 'xterm-256color',
       ...START_SIZE,
       cwd,
-      env,
+      env: { ...env, COLORTERM: 'truecolor' }, // the type alone tells programs of 256 colours
     });
     this.pid = this.#pty.pid;
     // The library throws an error that nobody else listens to, such as that of a key typed into an ending program.
