@@ -100,7 +100,7 @@ export const schedules = {
     every: {
       label: 'Repeat every',
       unit: 'Unit',
-      hint: 'From 5 minutes to 30 days. “Run now” also sets the time of day.',
+      hint: 'From 5 minutes to 30 days, while the app is open. “Run now” also sets the time of day.',
       error: {
         invalid: 'Enter a whole number, 1 or more.',
         tooShort: 'The minimum interval is 5 minutes.',

@@ -103,7 +103,7 @@ export const schedules: Translation<typeof en> = {
     every: {
       label: 'Repetir a cada',
       unit: 'Unidade',
-      hint: 'De 5 minutos a 30 dias. “Executar agora” também define a hora do dia.',
+      hint: 'De 5 minutos a 30 dias, com o app aberto. “Executar agora” também define a hora do dia.',
       error: {
         invalid: 'Digite um número inteiro, 1 ou mais.',
         tooShort: 'O intervalo mínimo é de 5 minutos.',
