@@ -7,6 +7,7 @@ import { ClaudeCodeMaestro } from '../../maestro/backends/claudeCode.ts';
 import { EvuAgentMaestro } from '../../maestro/backends/evuAgent.ts';
 import { BotError } from '../../state/core/errors.ts';
 import type { Models } from '../../state/models/index.ts';
+import { say } from './texts.ts';
 
 /** The CLIs are asked for their models after they are found, which takes a few seconds. */
 const DISCOVERY_WAIT_MS = 8000;
@@ -47,26 +48,22 @@ export const cliChooser = (models: Pick<Models, 'clisFresh'>) => {
   };
 
   /** null when nothing is wrong with it. */
-  const detectBotCli = async (adapter: BotAdapter): Promise<string | null> => {
+  const obstacleOf = async (adapter: BotAdapter): Promise<'notInstalled' | 'needsLogin' | null> => {
     if (adapter === 'claude' || adapter === 'evu') {
       const found = await (adapter === 'evu' ? new EvuAgentMaestro() : new ClaudeCodeMaestro()).detect();
       if (found.ready) return null;
-      return found.installed ? 'needs login' : 'not installed';
+      return found.installed ? 'needsLogin' : 'notInstalled';
     }
     const cli = (await clis()).find((found) => found.adapter === adapter);
-    if (!cli?.installed) return 'not installed';
-    return isCliUsable(cli) ? null : 'needs login';
+    if (!cli?.installed) return 'notInstalled';
+    return isCliUsable(cli) ? null : 'needsLogin';
   };
 
   return async (wanted: string | null): Promise<ChosenCli> => {
     const model = wanted ?? (await automaticModel());
     const adapter = await adapterOf(model);
-    const reason = ready.has(adapter) ? null : await detectBotCli(adapter);
-    if (reason !== null) {
-      const unusable = `${CLI_LABEL[adapter]} is not usable (${reason}).`;
-      const message = adapter === 'evu' ? `The ${unusable}` : `${unusable} Install it and log in once.`;
-      throw new BotError(BOT_ERROR_CODES.RUNTIME_UNAVAILABLE, message);
-    }
+    const obstacle = ready.has(adapter) ? null : await obstacleOf(adapter);
+    if (obstacle) throw new BotError(BOT_ERROR_CODES.RUNTIME_UNAVAILABLE, say(obstacle, { cli: CLI_LABEL[adapter] }));
     ready.add(adapter);
     return { model, adapter };
   };
