@@ -26,6 +26,10 @@ export const say = sentences({
     en: 'Run `{{command}} login` in a terminal, or set CURSOR_API_KEY.',
     pt: 'Execute `{{command}} login` em um terminal ou defina CURSOR_API_KEY.',
   },
+  logInAgain: {
+    en: 'To log in again, run /login in a pane or terminal with this CLI.',
+    pt: 'Para entrar de novo, execute /login em um pane ou terminal com este CLI.',
+  },
   notFound: { en: 'CLI `{{command}}` not found on PATH.', pt: 'CLI `{{command}}` não encontrado no PATH.' },
   cursorNotFound: {
     en: 'CLI `cursor-agent` (or `agent`) not found on PATH.',

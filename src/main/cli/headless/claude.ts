@@ -6,6 +6,7 @@ import { mcpServerForClaude, mcpServerForEvuAgent, type McpServerSpec } from '@h
 import { countOf, type JsonObject, listOf, numberOf, objectOf, shownOf, textOf } from '../../common/jsonFields.ts';
 import { createConfigDir, jsonText } from '../homes/configDir.ts';
 import { readJson } from '../logins.ts';
+import { say } from '../texts.ts';
 import { claudeHome } from '../userHomes.ts';
 import { addUsage, delta, NO_TOKENS, type Reader, readUsage, remainder, type StreamEvent, used } from './events.ts';
 import { asNoCommand, modelArgs, type PlanOptions, type StreamPlan, TOOL_TIMEOUT_SEC, WEB_TOOLS } from './plan.ts';
@@ -139,17 +140,15 @@ export const evuPlan = async (options: PlanOptions): Promise<StreamPlan> => {
   return { ...plan, label: 'Evu Agent', command: evuAgentBin(), args, env };
 };
 
-const LOG_IN = 'run /login in a pane or terminal with this CLI';
-
 /** A refusal of the API ends with the subtype "success", and its reason in place of the answer. */
 export const failureOf = ({ result, errors, subtype, api_error_status: status }: JsonObject): string => {
   const said = textOf(result) || [errors].flat().filter(textOf).join(' ');
   // "Not logged in · Please run /login": whoever reads that in a chat would write it there.
-  const asked = said.replace(/\brun \/login\b/, LOG_IN);
+  const asked = said.replace(/\brun \/login\b/, 'run /login in a pane or terminal with this CLI');
   const reason = asked || `The turn failed (${textOf(subtype) || 'error'}).`;
   const full = numberOf(status) && !reason.includes(shownOf(status)) ? `${reason} (${shownOf(status)})` : reason;
   // Of a login that has expired, it says only to "obtain a new token".
-  return numberOf(status) === 401 && !full.includes('/login') ? `${full} To log in again, ${LOG_IN}.` : full;
+  return numberOf(status) === 401 && !full.includes('/login') ? `${full} ${say('logInAgain')}` : full;
 };
 
 export const createClaudeReader = (): Reader => {
