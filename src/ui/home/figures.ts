@@ -1,3 +1,4 @@
+import { carriedTokens } from '@halvek/shared/domain/pane';
 import type { ClaudeBilling } from '@halvek/shared/domain/subscriptionUsage';
 import { emptyContextBucket, type PaneUsage } from '../frame/usage/index.ts';
 import { useApp } from '../store/app.ts';
@@ -20,7 +21,7 @@ export const summarizeContext = (panes: readonly PaneUsage[]) => {
     if (metrics.requests === 0) continue;
     const bucket = byOrigin[engine === 'maestro' ? 'maestro' : 'executor'];
     bucket.requests += metrics.requests;
-    bucket.ctxWeighted += metrics.contextTokens * metrics.requests;
+    bucket.ctxWeighted += carriedTokens(metrics);
     bucket.peak = Math.max(bucket.peak, metrics.contextPeak);
     if (closedAt === null) heaviestLive = Math.max(heaviestLive, metrics.contextTokens);
   }

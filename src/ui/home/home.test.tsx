@@ -19,6 +19,7 @@ test('context is weighed by requests; a closed pane is not carrying any', () => 
   const { byOrigin, heaviestLive } = summarizeContext([
     aPane({ requests: 4, contextTokens: 20, contextPeak: 30 }),
     ClosedPanes.parse(aPane({ requests: 6, contextTokens: 70, contextPeak: 90 })),
+    aPane({ requests: 10, contextTokens: 0, contextPeak: 50 }), // began anew with the app
     aPane({ requests: 10, contextTokens: 40 }, { engine: 'maestro' }),
     aPane({ contextTokens: 999 }),
   ]);

@@ -41,6 +41,10 @@ export const PaneMetrics = z.object({
 });
 export type PaneMetrics = z.infer<typeof PaneMetrics>;
 
+/** The tokens that all its requests have re-read. A program that has begun anew carries nothing yet, unlike those before. */
+export const carriedTokens = ({ contextTokens, contextPeak, requests }: PaneMetrics): number =>
+  (contextTokens || contextPeak) * requests;
+
 export const emptyMetrics = (): PaneMetrics => ({
   inputTokens: 0,
   outputTokens: 0,

@@ -1,6 +1,6 @@
 /** How spend adds up. Plain values in, plain values out. */
 import { type Mission, MISSION_LIVE_STATUSES } from '@halvek/shared/domain/mission';
-import type { ClosedPanes, Pane, PaneMetrics } from '@halvek/shared/domain/pane';
+import { carriedTokens, type ClosedPanes, type Pane, type PaneMetrics } from '@halvek/shared/domain/pane';
 import { exactUsd, hasKnownPrice } from '@halvek/shared/domain/pricing';
 import { roundHalfUp } from '@halvek/shared/values';
 
@@ -115,7 +115,7 @@ export const keepUsage = (closed: ClosedPanes[], { adapter, engine, model, metri
   }
   const before = like.metrics;
   const sum = addSessionMetrics(before, metrics);
-  const carried = before.contextTokens * before.requests + metrics.contextTokens * metrics.requests;
+  const carried = carriedTokens(before) + carriedTokens(metrics);
   like.metrics = {
     ...sum,
     contextTokens: sum.requests > 0 ? Math.round(carried / sum.requests) : 0,
