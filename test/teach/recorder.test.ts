@@ -794,6 +794,15 @@ describe.skipIf(lacks('certificates'))('recording in a real browser', () => {
     expect(await steps()).toEqual(['click Day', 'click 30 sends']);
   });
 
+  test('a list is clicked also where it opens as the pointer goes down, and keeps the mouse from the page', async () => {
+    const { click, steps } = await record(`<button id="size" role="combobox" aria-label="Size" aria-expanded="false"
+      onpointerdown="event.preventDefault(); ariaExpanded = true; document.body.inert = true; sizes.showPopover()"></button>
+      <script>document.documentElement.append(Object.assign(document.createElement('ul'), { id: 'sizes', popover: 'manual',
+        innerHTML: '<li role="option" id="small">Small' }))</script>`);
+    for (const target of ['#size', '#small']) await click(target);
+    expect(await steps()).toEqual(['click Size', 'click Small']);
+  });
+
   test('what is pressed before a day is picked stays a step: no page tells whether it only opened the calendar', async () => {
     const { click, steps } = await record(`Guests <b id="guests">2</b>
       <button id="more" type="button" onclick="guests.textContent = 3">+</button>
