@@ -1,9 +1,13 @@
 import { execFileSync } from 'node:child_process';
+import { once } from 'node:events';
 import { copyFileSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { Runtime } from '../../src/runtime/runtime.ts';
+import type { View } from '../../src/runtime/view.ts';
 import { openDisplay } from '../support/display.ts';
 import { lacks } from '../support/systemPackages.ts';
 
@@ -31,6 +35,26 @@ const start = async () => {
   const first = await runtime.openWindow(options);
   await expect.poll(() => first.hasKeyboard()).toBe(true);
   return { screen, runtime, options, first };
+};
+
+type Screen = Awaited<ReturnType<typeof openDisplay>>;
+
+/** Moves the real mouse to elements of the page. */
+const mouseIn = async ({ xdotool }: Screen, view: View) => {
+  await xdotool('mousemove', 200, 200);
+  const corner = async (): Promise<[number, number]> => {
+    await view.run(
+      `onmousemove = (event) => (window.corner = [event.screenX - event.clientX, event.screenY - event.clientY])`,
+    );
+    await xdotool('mousemove_relative', '--sync', 1, 1);
+    return view.run('window.corner');
+  };
+  await expect.poll(corner).toBeTruthy();
+  const [left, top] = await corner();
+  return async (element: string) => {
+    const { x, y } = await view.run(`document.querySelector('${element}').getBoundingClientRect().toJSON()`);
+    await xdotool('mousemove', left + x + 5, top + y + 5);
+  };
 };
 
 test.skipIf(lacks('realKeys'))(
@@ -61,6 +85,34 @@ test.skipIf(lacks('realKeys'))(
     await expect.poll(look).toBe(before);
   },
 );
+
+test.skipIf(lacks('realKeys'))('a page gets the keys after one in which a frame of another site had them', async () => {
+  const { screen, first } = await start();
+  const site = createServer(({ headers, url }, response) => {
+    const frame = `<iframe src="http://127.0.0.1:${headers.host!.split(':')[1]}/frame"></iframe>`;
+    response.setHeader('Content-Type', 'text/html').end(url === '/' ? frame : '<textarea></textarea>');
+  });
+  onTestFinished(() => void site.close());
+  await once(site.listen(0), 'listening');
+  const address = `http://localhost:${(site.address() as AddressInfo).port}`;
+  const view = await first.addView({ profile: 'one' });
+  await view.load(address);
+  await view.place({ x: 0, y: 0, width: 600, height: 400 }, true);
+  const pointAt = await mouseIn(screen, view);
+  const clickFrame = async () => {
+    await pointAt('iframe');
+    await screen.xdotool('mousemove_relative', 20, 20, 'click', 1);
+    return view.run('document.activeElement.localName');
+  };
+  await expect.poll(clickFrame).toBe('iframe');
+  await view.load(`${address}/next`);
+  const types = async () => {
+    await pointAt('textarea');
+    await screen.xdotool('click', 1, 'key', 'a');
+    return view.run(`document.querySelector('textarea').value`);
+  };
+  await expect.poll(types).toMatch('a');
+});
 
 test.skipIf(lacks('realKeys'))('a window takes no keyboard unasked, and closes only as its owner wants', async () => {
   const { screen, runtime, options, first } = await start();

@@ -44,7 +44,15 @@ export const addFrame: PageCalls['addFrame'] = function addFrame(attributes) {
     begun: new Promise((resolve) => element.addEventListener('loadstop', () => resolve(0), { once: true })),
     hasFocus: () => document.activeElement === element,
     tellFocus() {
-      if (document.activeElement?.localName === element.localName) element.focus({ preventScroll: true });
+      const holder = document.activeElement ?? document.body;
+      if (['body', element.localName].includes(holder.localName)) element.focus({ preventScroll: true });
+    },
+    renewFocus() {
+      if (document.activeElement !== element) return;
+      for (const type of FOCUS_EVENTS) addEventListener(type, hide, { capture: true });
+      element.blur();
+      element.focus({ preventScroll: true });
+      if (!lender) for (const type of FOCUS_EVENTS) removeEventListener(type, hide, { capture: true });
     },
     sinceKeyElsewhere: () => (document.activeElement === element ? undefined : performance.now() - lastKeyAt),
     takeKeyboard(pause: number) {
