@@ -250,10 +250,13 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
     expect(await it.inPage('document.body.innerText.match(/Bought/g).length')).toBe(2);
     const menu = await it.list(
       '/menu',
-      `<div role="grid" tabindex="0"><b role="gridcell" tabindex="-1" onclick="cart.value++">Tea</b></div><output id="cart">0</output>`,
+      `<div role="grid" tabindex="0"><b role="gridcell" tabindex="-1" onclick="cart.title++; setTimeout(() => (cart.value = cart.title), 1000)">Tea</b></div>
+      <output id="cart">0</output>`,
     );
-    await act(await act(menu, 'Tea', 'click'), 'Tea', 'click');
-    expect(await it.inPage('cart.value')).toBe('2');
+    await act(menu, 'Tea', 'click');
+    await vi.waitUntil(() => it.inPage('cart.value === "1"'), 5000);
+    await act(await it.call('page_elements'), 'Tea', 'click');
+    expect(await it.inPage('cart.title')).toBe('2');
   });
 
   test('a control in a part that the page does not draw is not listed, though a box is shown around it', async () => {

@@ -1,17 +1,5 @@
 import type { Elements } from './elements.ts';
 
-/** What the whole page says. */
-interface Said {
-  words: string;
-  numbers: string[];
-}
-/** The cell of a table that was pressed last, as it and the page were before. */
-interface PressedCell extends Said {
-  element: Element;
-  markup: string;
-  selection: string;
-}
-
 export type Clickable = ReturnType<typeof clickable>;
 
 /** What people see that they can click, though the page does not say what it is: many draw their buttons and rows so. */
@@ -97,34 +85,6 @@ export const clickable = (before: Elements) => {
     !/\S/.test(before.textIn(element)) &&
     isKept(element) &&
     !isKept(before.parentOf(element));
-
-  const unnumbered = (text: string) => before.withoutPrices(text).replace(/\d+/g, '');
-  const saidNow = (): Said => {
-    const text = before.withoutPassing(before.textIn(document.body));
-    return { words: before.fingerprint(unnumbered(text)), numbers: text.match(/\d[\d.,]*/g) ?? [] };
-  };
-  /** `live` are the places of the numbers that change by themselves, `atRest` is what the page said after the last act. */
-  const pressedCell = (): (PressedCell & { live: Set<number>; atRest?: Said | undefined }) | undefined =>
-    Reflect.get(globalThis, '__evuCell');
-  const notePressed = (cell: PressedCell) => {
-    const last = pressedCell();
-    const live = last?.words === cell.words ? last.live : new Set();
-    Object.assign(globalThis, { __evuCell: { ...cell, live } });
-  };
-  const noteAct = () => {
-    const cell = pressedCell();
-    if (cell) cell.atRest = undefined;
-  };
-  /** What changes between two looks at the page, without an act, is live. */
-  const noteLook = () => {
-    const cell = pressedCell();
-    if (!cell) return;
-    const [last, now] = [cell.atRest, saidNow()];
-    cell.atRest = now;
-    if (last?.words !== now.words) return;
-    for (const [at, one] of now.numbers.entries()) if (one !== last.numbers[at]) cell.live.add(at);
-  };
-
   /** Tells of each element, asked in the order of the page, whether it is such a part. */
   const partSeeker = () => {
     const body: Element | null = get(document, 'body');
@@ -161,18 +121,5 @@ export const clickable = (before: Elements) => {
     return pressed !== null && pressed !== row && contains(row, pressed);
   };
 
-  return {
-    ...before,
-    isCell,
-    showsHand,
-    unnumbered,
-    saidNow,
-    pressedCell,
-    notePressed,
-    noteAct,
-    noteLook,
-    partSeeker,
-    clickableParts,
-    isOfAnother,
-  };
+  return { ...before, isCell, showsHand, partSeeker, clickableParts, isOfAnother };
 };

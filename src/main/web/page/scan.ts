@@ -31,7 +31,6 @@ export const scan = (
   // Some editors make a box of its own for each paragraph.
   const isOfTypist = (element: Element) => typist && !earlier.has(element) && page.isEditingHost(element);
   for (const element of kept) if (isOfTypist(element)) hands.own(element, typist!, 'typed');
-  page.noteLook();
 
   const active = page.focused();
   const hasFocus = active !== null && !['html', 'body'].includes(page.tag(active));

@@ -4,9 +4,8 @@ import type { Prelude } from './pictures.ts';
 
 /** The page has run since the scan, so each step finds its element again and repeats the checks that matter to it. */
 export const steps = (page: Prelude): Steps => {
-  const { get, all, focused, unnumbered } = page;
+  const { get, all, focused } = page;
   const hands: Hands = Reflect.get(globalThis, 'evuHands');
-  page.noteAct();
   const refuse = (reason: StepRefusal) => ({ ok: false as const, reason });
   const MEDIA_WORDS =
     /^(medias?|midias?|photos?|fotos?|images?|imagem|imagens|pictures?|videos?|upload|carregar|attach|attachment|anexar|anexo|files?|arquivos?)$/;
@@ -51,6 +50,7 @@ export const steps = (page: Prelude): Steps => {
     return { own, row: words, beside: beside.map(wordsIn) };
   };
   type About = ReturnType<typeof aboutOf>;
+  const unnumbered = (text: string) => page.withoutPrices(text).replace(/\d+/g, '');
   /**
    * Prices tick, in a row that its words tell from those beside it. So do other numbers, while the words of these rows stay:
    * else it may be another invoice. What a button itself says stays as it was: "Pay 12.50" must not pay more, nor a link
@@ -66,28 +66,20 @@ export const steps = (page: Prelude): Steps => {
     return isTold(page.withoutPrices) || (is.beside.length > 0 && besides[0] === besides[1] && isTold(unnumbered));
   };
 
+  /** With the words of the whole page, and without its numbers: many are live. */
   const cellNow = (element: Element) => ({
     element,
     markup: get(element, 'outerHTML'),
     selection: [element, page.closest(element, ROWS)].map((one) => one && page.attr(one, 'aria-selected')).join(' '),
-    ...page.saidNow(),
+    words: page.fingerprint(unnumbered(page.withoutPassing(page.textIn(document.body)))),
   });
-  /** Many a table tells how many rows are selected. Another number may count what the press has done, as in a cart. */
-  const hasOnlySelected = (cell: Element): boolean => {
-    const last = page.pressedCell();
-    if (last?.element !== cell) return false;
-    const now = cellNow(cell);
-    const isSame = (one: string, at: number) => one === last.numbers[at] || last.live.has(at);
-    return last.selection !== now.selection || (last.words === now.words && now.numbers.every(isSame));
-  };
-  /**
-   * A press has chosen it, and done nothing else: another one is to open it. Many a table has the focus itself, and only draws a
-   * frame around the cell.
-   */
+  /** The cell of a table that was pressed last, as it was before. */
+  const lastCell = (): ReturnType<typeof cellNow> | undefined => Reflect.get(globalThis, '__evuCell');
+  /** Another press is to open it. Many a table has the focus itself, and only draws a frame around the cell. */
   const isChosen = (cell: Element): boolean => {
     const grid = page.closest(cell, '[role=grid],[role=treegrid],table');
     const hasFocus = focused() === cell || (grid !== null && page.contains(grid, focused()));
-    return hasFocus && !page.showsHand(cell) && hasOnlySelected(cell);
+    return lastCell()?.element === cell && hasFocus && !page.showsHand(cell);
   };
 
   /** Behind what is there, not before it. What the page selects as the field gets the focus stays selected. */
@@ -179,7 +171,7 @@ export const steps = (page: Prelude): Steps => {
         if (!page.visible(element)) return refuse('invisible');
         const aimedAt: About | null = Reflect.get(globalThis, '__evuAimedAt');
         Object.assign(globalThis, { __evuAimedAt: null }); // below the pointer, many a row shows more
-        if (page.isCell(element)) page.notePressed(cellNow(element));
+        if (page.isCell(element)) Object.assign(globalThis, { __evuCell: cellNow(element) });
         const isSame = aimedAt === null || isSameRecord(element, aimedAt, aboutOf(element));
         return isSame && page.isHit(element, x, y) ? { ok: true } : refuse('moved');
       }),
@@ -191,8 +183,12 @@ export const steps = (page: Prelude): Steps => {
       })),
     isClosed: (index, x, y) =>
       on<{ isClosed: boolean }>(index, 'detached', (element) => {
-        const at = focused();
-        const isSame = page.pressedCell()?.markup === get(element, 'outerHTML') && hasOnlySelected(element);
+        const [last, now, at] = [lastCell(), cellNow(element), focused()];
+        // Many a table tells how many rows are selected.
+        const isSame =
+          last?.element === element &&
+          last.markup === now.markup &&
+          (last.words === now.words || last.selection !== now.selection);
         return { ok: true, isClosed: isSame && page.isHit(element, x, y) && !(at && page.isTextEntry(at)) };
       }),
 

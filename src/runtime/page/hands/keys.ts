@@ -176,6 +176,12 @@ export const keys = (
       touchedByPerson();
       lender = undefined;
     },
+    /** The second press of an agent's double click opens what is there, and is no click of its own: it could buy one more. */
+    onClick: (event: MouseEvent) => {
+      if (!event.isTrusted || event.detail !== 2 || hand !== 'agent') return;
+      event.stopImmediatePropagation();
+      event.preventDefault();
+    },
     onFocus: (event: Event) => {
       const [field] = event.composedPath();
       lastFocused = field instanceof Element ? field : undefined;

@@ -78,6 +78,7 @@ export const watch = (agentsTwist: number, parts: Parts) => {
     for (const type of ['compositionstart', 'compositionupdate'] as const)
       addEventListener(type, keys.onComposition, first);
     addEventListener('pointerdown', keys.onPointer, first);
+    addEventListener('click', keys.onClick, first);
     addEventListener('beforeinput', onBeforeInput, first);
     addEventListener('input', onInput, first);
     addEventListener('beforeunload', keys.onLeave);
