@@ -6,6 +6,7 @@ import type { FitAddon } from '@xterm/addon-fit';
 import type { ITerminalOptions, ITheme, Terminal } from '@xterm/xterm';
 import { isMac } from '../../kit/index.ts';
 import { chordOf } from './chord.ts';
+import { WEB_ADDRESS } from './webAddress.ts';
 
 const COLOURS = ['black', 'red', 'green', 'yellow', 'blue', 'magenta', 'cyan', 'white'] as const;
 
@@ -84,7 +85,8 @@ const isCopyKey = ({ ctrlKey, shiftKey, altKey, key, keyCode }: KeyboardEvent) =
 const isWayOut = ({ key, shiftKey, ctrlKey, altKey, metaKey }: KeyboardEvent) =>
   key === 'Escape' && shiftKey && !ctrlKey && !altKey && !metaKey;
 
-export const createWebLinks = (follow: (event: MouseEvent, url: string) => void) => new xterm.WebLinksAddon(follow);
+export const createWebLinks = (follow: (event: MouseEvent, url: string) => void) =>
+  new xterm.WebLinksAddon(follow, { urlRegex: WEB_ADDRESS });
 
 export const createEmulator = (): { terminal: Terminal; fit: FitAddon } => {
   const terminal = new xterm.Terminal({ ...xtermOptions, ...START_SIZE, theme: (xtermTheme ??= readTheme()) });
