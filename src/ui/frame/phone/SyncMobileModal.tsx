@@ -18,6 +18,7 @@ const FAILURE_TITLES: Record<string, 'refusedTitle' | 'unavailableTitle' | 'take
   PAIRING_RATE_LIMITED: 'refusedTitle',
   PAIRING_NOT_ALLOWED: 'refusedTitle',
   REMOTE_NOT_CONFIGURED: 'unavailableTitle',
+  UNAUTHORIZED: 'unavailableTitle',
   REMOTE_VAULT_LOCKED: 'unavailableTitle',
   TAKEN_OVER: 'takenOverTitle',
 };

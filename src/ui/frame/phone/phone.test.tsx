@@ -121,6 +121,7 @@ test('a refused pairing says why, and closing forgets it', async () => {
 
 test.each([
   ['REMOTE_NOT_CONFIGURED', /^No relay is set up/],
+  ['UNAUTHORIZED', /^The server does not accept the access key/],
   ['REMOTE_VAULT_LOCKED', /^The saved phones cannot be read/],
 ])('%s is not blamed on the server', async (code, text) => {
   start({ 'remote:pairing:start': () => refuse(code, 'For the log.') });

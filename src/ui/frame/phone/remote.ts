@@ -71,6 +71,8 @@ export const remoteErrorI18nKey = (code: string) => {
   switch (code) {
     case 'REMOTE_NOT_CONFIGURED':
       return 'syncMobile.errors.notConfigured';
+    case 'UNAUTHORIZED':
+      return 'syncMobile.errors.wrongKey';
     case 'REMOTE_VAULT_LOCKED':
       return 'syncMobile.errors.vaultLocked';
     case 'TAKEN_OVER':

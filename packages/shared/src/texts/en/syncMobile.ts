@@ -36,6 +36,7 @@ export const syncMobile = {
     notAllowed: 'Pairing can only be started from the Halvek Evu window.',
     unavailable: 'Halvek Remote is not enabled in this build.',
     notConfigured: 'No relay is set up for phones. The README says how to give the app its address and an access key.',
+    wrongKey: 'The server does not accept the access key. Start the app with the right one in EVU_ACCESS_KEY.',
     vaultLocked: 'The saved phones cannot be read at present. Unlock your keyring, then start Halvek Evu again.',
     takenOver: "Your phones are connected to a computer with a copy of this one's data. Retry to connect them here.",
     unreachable: 'We cannot reach the Halvek Remote service. Check your connection and try again.',

@@ -40,6 +40,7 @@ export const syncMobile: Translation<typeof en> = {
     unavailable: 'O Halvek Remote não está habilitado nesta versão.',
     notConfigured:
       'Nenhum relay está configurado para celulares. O README explica como informar o endereço e a chave de acesso.',
+    wrongKey: 'O servidor não aceita a chave de acesso. Inicie o app com a chave certa em EVU_ACCESS_KEY.',
     vaultLocked: 'Os celulares salvos não podem ser lidos agora. Desbloqueie seu chaveiro e abra o Halvek Evu de novo.',
     takenOver:
       'Seus celulares estão conectados a um computador com uma cópia dos dados deste. Tente de novo para conectá-los aqui.',
