@@ -48,6 +48,7 @@ test.each([
   [429, 'slow down', 'voice/rate-limited', 'The voice backend answered 429.'],
   [500, { statusCode: 500, code: 'PAYLOAD_TOO_LARGE', message: 'Too big' }, 'voice/too-large', 'Too big'],
   [502, {}, 'voice/service-error', 'The voice backend answered 502.'],
+  [401, {}, 'voice/service-error', expect.stringMatching(/does not accept the access key/)],
 ])('a refusal with %i', async (status, body, code, message) => {
   peer.replies[TRANSCRIPTIONS] = [{ status, body }];
   await expect(voice.transcribe('AA', '')).rejects.toMatchObject({ code, message });

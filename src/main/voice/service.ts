@@ -53,7 +53,7 @@ const Refusal = z.object({ statusCode: z.number(), code: z.string(), message: z.
 
 const mapVoiceBackendError = (status: number, body: Buffer): VoiceError => {
   const refusal = Refusal.safeParse(jsonOrNull(body)).data;
-  const message = refusal?.message ?? say('backendRefused', { status });
+  const message = refusal?.message ?? (status === 401 ? say('backendKey') : say('backendRefused', { status }));
   if (refusal?.code === 'RATE_LIMITED' || status === 429) return new VoiceError('voice/rate-limited', message);
   if (refusal?.code === 'PAYLOAD_TOO_LARGE' || status === 413) return new VoiceError('voice/too-large', message);
   return new VoiceError('voice/service-error', message);

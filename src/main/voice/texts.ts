@@ -18,6 +18,10 @@ export const say = sentences({
     pt: 'Não foi possível falar com o backend de voz: {{reason}}',
   },
   backendRefused: { en: 'The voice backend answered {{status}}.', pt: 'Backend de voz respondeu {{status}}.' },
+  backendKey: {
+    en: 'The voice service does not accept the access key. Start the app with the right one in EVU_ACCESS_KEY.',
+    pt: 'O serviço de voz não aceita a chave de acesso. Inicie o app com a chave certa em EVU_ACCESS_KEY.',
+  },
   speechDisabled: {
     en: "The maestro's voice is switched off in the settings.",
     pt: 'A voz do maestro está desativada nas configurações.',
