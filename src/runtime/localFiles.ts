@@ -12,7 +12,7 @@ import { contentTypes } from './uiServer.ts';
  * it can show what lies beside it, but not read that.
  */
 const host = 'files.localhost';
-const local = /^http:\/\/(?:\w+\.)?files\.localhost\//;
+export const local = /^http:\/\/(?:\w+\.)?files\.localhost\//;
 
 /** For `Fetch.enable`. */
 export const localPattern = `http://*${host}/*`;

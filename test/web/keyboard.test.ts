@@ -114,6 +114,35 @@ test.skipIf(lacks('realKeys'))('a page gets the keys after one in which a frame 
   await expect.poll(types).toMatch('a');
 });
 
+test.skipIf(lacks('realKeys'))('the menu of a web page copies the address of a link, and a picture', async () => {
+  const { screen, first } = await start();
+  const view = await first.addView({ profile: 'one' });
+  await view.load('data:text/html,<a href="https://example.com/tea">Tea</a><p><canvas></canvas><p><textarea>');
+  await view.place({ x: 0, y: 0, width: 600, height: 400 }, true);
+  const pointAt = await mouseIn(screen, view);
+  await view.run(`addEventListener('paste', ({ clipboardData }) => {
+    window.pasted = clipboardData.files[0]?.type ?? clipboardData.getData('text');
+  })`);
+  const shown = async () => (await screen.xdotool('search', '--onlyvisible', '--name', '')).split('\n').length;
+  const without = await shown();
+  for (const [element, keys, copied] of [
+    ['a', ['Down'], 'https://example.com/tea'],
+    ['canvas', ['Down', 'Down'], 'image/png'],
+  ] as const) {
+    await pointAt(element);
+    await screen.xdotool('click', 3);
+    await expect.poll(shown).toBeGreaterThan(without);
+    await screen.xdotool('key', ...keys, 'Return');
+    await expect.poll(shown).toBe(without);
+    await pointAt('textarea');
+    const paste = async () => {
+      await screen.xdotool('click', 1, 'key', 'ctrl+v');
+      return view.run('window.pasted');
+    };
+    await expect.poll(paste).toBe(copied);
+  }
+});
+
 test.skipIf(lacks('realKeys'))('a window takes no keyboard unasked, and closes only as its owner wants', async () => {
   const { screen, runtime, options, first } = await start();
 

@@ -48,10 +48,15 @@ export const keepShortcuts: PageCalls['keepShortcuts'] = () => {
     if (way && event.isTrusted && !event.defaultPrevented && typeof steer === 'function') steer(way);
   };
 
+  /** In web pages, the browser has something to do with these. Of the app's own, it would open their files in a window. */
+  const hasOwnMenu = (part: EventTarget) =>
+    typeof steer === 'function' && part instanceof Element && part.matches('a[href], area, img, video, audio, canvas');
+
   const hasUseForMenu = (event: MouseEvent) => {
     const target = event.composedPath()[0] as Element;
     const selection = getSelection();
     return (
+      event.composedPath().some(hasOwnMenu) ||
       isField(target) ||
       target.localName === 'embed' || // a PDF, whose selection only the browser knows
       isField(document.elementFromPoint(event.clientX, event.clientY)) || // a terminal has just put one there
