@@ -14,6 +14,7 @@ import type { PluginBoardSnapshot } from '../../state/pluginHost/events.ts';
 import type { After } from '../after.ts';
 import type { PluginBridgeAccess } from '../bridgeAccess.ts';
 import type { PluginStore } from '../store.ts';
+import { say } from '../texts.ts';
 import { SidecarProcess } from './process.ts';
 import { cutLine, decode, MAX_VIEW_PORT, MIN_VIEW_PORT, PROTOCOL_VERSION, type SidecarMessage } from './protocol.ts';
 import { afterCrash, effectiveSettings, missingRequired } from './rules.ts';
@@ -244,7 +245,7 @@ export class Sidecar {
     this.#exits = exits;
     this.#restarts++;
     if (delayMs === undefined) {
-      this.#lastError = detail;
+      this.#lastError = say('gaveUp', { how });
       this.#note('error', `${detail} — ${exits.length} exits in 10 min, giving up`);
       return this.#setState('error');
     }
