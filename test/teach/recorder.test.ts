@@ -745,7 +745,10 @@ describe.skipIf(lacks('certificates'))('recording in a real browser', () => {
       `<form>${names.map((name) => `<label>${name} <input ${more}></label>`).join('')}</form>`;
     const narrow = 'style="width: 40px"';
     const cells = (names: string[]) =>
-      `<p>${names.map((name) => `<input aria-label="${name}" maxlength="1">`).join('')}</p>`;
+      `<p>${names.map((name) => `<label><input aria-label="${name}" maxlength="1"></label>`).join('')}</p>`;
+    const HIDDEN = 'style="position: absolute; width: 1px; height: 1px; overflow: hidden"';
+    const unseen = (names: string[]) =>
+      `<p>${names.map((name) => `<label ${HIDDEN} for="${name}">${name}</label><input id="${name}" maxlength="1">`).join('')}</p>`;
     const { view, click, type, steps } = await record(
       [
         form(['Width', 'Height', 'Depth']),
@@ -755,7 +758,7 @@ describe.skipIf(lacks('certificates'))('recording in a real browser', () => {
         form(['Digit 1', 'Digit 2', 'Digit 3']),
         form(['Sent to you', '', ''], narrow),
         cells(['Box 1 of 3', 'Box 2 of 3', 'Box 3 of 3']),
-        cells(['First', 'Second', 'Third']),
+        unseen(['First', 'Second', 'Third']),
       ].join(''),
     );
     await click('input');

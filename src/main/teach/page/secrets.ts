@@ -80,7 +80,9 @@ export const secrets = (page: Prelude) => {
     !/\b(digits?|digitos?|codes?|codigos?|characters?|caracter(es?)?)\b/.test(wordsOf(box));
   /** In many a survey, each mark is a single letter, too: but there, a person reads what it is for. */
   const isNamedOnPage = (box: Element) =>
-    page.labelsOf(box).some(page.visible) || /\p{L}/u.test(page.neighbourText(box, page.authoredText));
+    [...page.labelsOf(box), page.get(box, 'previousElementSibling')].some(
+      (one) => one && page.visible(one) && /\p{L}/u.test(page.get(one as HTMLElement, 'innerText')),
+    );
   /** However the browser reads them to the blind, as "Box 1 of 6" or "First": each takes a single letter. */
   const isInRowOfLetters = (box: Element, cells: Element[]) => {
     const letters = cells.filter((cell) => (cell as HTMLInputElement).maxLength === 1);
