@@ -467,8 +467,7 @@ export class Replay {
     if (step.picks && !isTeachSendStep(step)) return resolveSuggestion(step.target!, this.#page!.scan, this.#search);
     const how = { allowedSend: isAllowed(step), byOrder: goesByOrder(step), bound: this.#bound };
     const found = resolveTeachTarget(step.target!, this.#page!.scan, how);
-    if (typeof found !== 'string' || step.kind !== 'click') return found;
-    return resolveFound(step.target!, this.#page!.scan, this.#search.text) ?? found;
+    return typeof found === 'string' ? (resolveFound(step, this.#page!.scan, this.#search.text) ?? found) : found;
   }
 
   #numberOf({ index }: WebElement): number | null {

@@ -2,6 +2,7 @@ import { TeachTarget } from '@halvek/shared/domain/teach/step';
 import { WebElement } from '@halvek/shared/domain/web/page';
 import { expect, test } from 'vitest';
 import type { Place } from '../../web/page/contract.ts';
+import { skillFile, type StepFields } from '../testSkills.ts';
 import { resolveFound, resolveSuggestion, resolveTeachTarget } from './resolve.ts';
 
 type Named = string | Partial<WebElement & TeachTarget & Place>;
@@ -139,15 +140,16 @@ test.each<[string, Named[], number | string]>([
   expect(typeof found === 'string' ? found : found.index).toBe(picked);
 });
 
-test.each<[string, string, string[], number | undefined]>([
-  ['link', '[typed value] € 20', ['Home', 'Office chair € 35'], 1],
-  ['link', '[typed value] € 20', ['Office chair € 35', 'Office chair, blue € 45'], undefined],
-  ['link', '[typed value] € 20', ['My office chair € 35'], undefined],
-  ['link', 'Edit [typed value]', ['Office chair € 35'], undefined],
-  ['button', '[typed value] – pause', ['Office chair – resume'], undefined], // it may do the opposite
-])('after a search, a %s "%s" is found among %j at %s', (role, name, names, found) => {
-  const page = pageOf(names.map((one) => ({ role: role as 'link', name: one })));
-  expect(resolveFound(TeachTarget.parse({ role, name }), page, 'office chair')?.index).toBe(found);
+test.each<[Partial<StepFields>, string, string[], number | undefined]>([
+  [{}, '[typed value] € 20', ['Home', 'Office chair € 35'], 1],
+  [{}, '[typed value] € 20', ['Office chair € 35', 'Office chair, blue € 45'], undefined],
+  [{}, '[typed value] € 20', ['My office chair € 35'], undefined],
+  [{}, 'Edit [typed value]', ['Office chair € 35'], undefined],
+  [{ sends: true }, '[typed value] – pause', ['Office chair – resume'], undefined],
+])('after a search, a link %j "%s" is found among %j at %s', (more, name, names, found) => {
+  const page = pageOf(names.map((one) => ({ role: 'link', name: one })));
+  const { steps } = skillFile([{ kind: 'click', sends: false, target: { role: 'link', name }, ...more }]);
+  expect(resolveFound(steps[0]!, page, 'office chair')?.index).toBe(found);
 });
 
 test('of fields that nothing tells apart, the one at the same place is meant while there are as many', () => {

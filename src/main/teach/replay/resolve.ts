@@ -1,5 +1,5 @@
 /** Which control of the live page a taught step means. It never guesses: in doubt it tells why there is none. */
-import type { TeachTarget } from '@halvek/shared/domain/teach/step';
+import { isTeachSendStep, type TeachStep, type TeachTarget } from '@halvek/shared/domain/teach/step';
 import { webPlainText } from '@halvek/shared/domain/web/credentialText';
 import type { WebElement } from '@halvek/shared/domain/web/page';
 import type { WebPageScan } from '../../web/browser/scan.ts';
@@ -228,16 +228,14 @@ export const resolveSuggestion = (
 };
 
 /**
- * What a search has found, by the name that was looked for: a row or a card often says more of it, such as its price. Only one
- * that leads to the record: a button beside its name may do something else with each.
+ * What a search has found, by the name that was looked for: a row or a card often says more of it, such as its price. Only what
+ * leads to the record: beside its name, a button may say what is done with it, and that may be the opposite by now.
  */
-export const resolveFound = (
-  { role, name }: TeachTarget,
-  { elements, places }: ReplayPage,
-  text: string,
-): WebElement | null => {
+export const resolveFound = (step: TeachStep, { elements, places }: ReplayPage, text: string): WebElement | null => {
+  const { role, name } = step.target!;
   const value = foldName(text);
-  if (!value || !name.startsWith(TYPED_VALUE_MARK) || !['link', 'other'].includes(role)) return null;
+  const leadsThere = role === 'other' || (role === 'link' && !isTeachSendStep(step));
+  if (step.kind !== 'click' || !leadsThere || !value || !name.startsWith(TYPED_VALUE_MARK)) return null;
   const named = elements.filter((one) => one.role === role && ` ${foldName(one.name)} `.includes(` ${value} `));
   const [found, ...others] = new Map(named.map((one) => [places[one.index]!.same, one])).values();
   return found && others.length === 0 && foldName(found.name).startsWith(value) ? found : null;

@@ -142,8 +142,9 @@ export const surroundings = (before: Visibility) => {
     const deeds = deedsWithin(namesakes);
     return deeds.has(node) && deeds.get(node) !== deedOf(element);
   };
-  /** The one of several that has these fields beside it, or some of them while no other has any: such as the button of a form. */
+  /** The only one of several that has any of these fields beside it, such as the button of their form. */
   const ownerAmong = (namesakes: Element[], fields: Element[]): Element | undefined => {
+    if (fields.length === 0) return undefined;
     const deeds = deedsWithin(namesakes);
     const ownerOf = (field: Element) => {
       let at: Element | null = field;
@@ -312,7 +313,7 @@ export const surroundings = (before: Visibility) => {
   const placesOf = (elements: Element[]): Place[] => {
     const groups = Map.groupBy(elements, (element) => `${before.roleOf(element)} ${before.nameOf(element)}`);
     const places = new Map<Element, Place>();
-    const typed = elements.filter((element) => before.isTextEntry(element) && before.hasTakenTyping(element));
+    const typed = elements.filter(before.hasTakenTyping);
     for (const group of groups.values()) {
       const owner = group.length > 1 && !isField(group[0]!) ? ownerAmong(group, typed) : undefined;
       for (const element of group) {
