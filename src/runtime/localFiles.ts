@@ -50,15 +50,16 @@ export const namesLocalHost = (url: string): boolean => `.${URL.parse(url)?.host
 /** As people write it. */
 export const fromView = (url: string): string => url.replace(local, 'file:///');
 
-/** What a page may use but not read as text, just as when it is opened in a browser tab. */
-const usable = new Set(['Font', 'Image', 'Media', 'Script', 'Stylesheet']);
+/** What a page may show and use but not read as text, just as when it is opened in a browser tab. */
+const usable = new Set(['Document', 'Frame', 'Font', 'Image', 'Media', 'Script', 'Stylesheet']);
 
 /**
- * Where a page gets a file that it has asked for at `url`. Modules and fonts have to be of its own origin. What holds more
- * than code, such as a picture, must not be: a script could read it.
+ * Where a page gets a file that it has asked for at `url`. Other pages, modules and fonts have to be of its own origin. What
+ * holds more than code, such as a picture, must not be: a script could read it.
  */
 const placeOf = (url: string, resourceType: string, contentType: string): string => {
-  if (['Document', 'Frame'].includes(resourceType)) return toView(fromView(url), resourceType === 'Frame');
+  const isPage = contentType.startsWith('text/html');
+  if (['Document', 'Frame'].includes(resourceType)) return toView(fromView(url), resourceType === 'Frame' || !isPage);
   const isCode = resourceType === 'Font' || ['text/css', 'text/javascript'].includes(contentType);
   return isCode ? url : url.replace(local, `http://${host}/`);
 };
@@ -71,11 +72,12 @@ const placeOf = (url: string, resourceType: string, contentType: string): string
 export const readLocal = async (url: string, resourceType: string, page: string | undefined) => {
   let file = await realpath(pathOf(url));
   if ((await stat(file)).isDirectory()) file = await realpath(path.join(file, 'index.html'));
-  const contentType = contentTypes[path.extname(file).toLowerCase()] ?? 'text/plain; charset=utf-8';
   if (page !== undefined) {
-    const isPage = ['Document', 'Frame'].includes(resourceType) && contentType.startsWith('text/html');
     const around = surroundings(await realpath(pathOf(page)));
-    if (!(isPage || usable.has(resourceType)) || !file.startsWith(around + path.sep)) throw new Error('Not for a page');
+    if (!usable.has(resourceType) || !file.startsWith(around + path.sep)) throw new Error('Not for a page');
   }
-  return { contentType, place: placeOf(url, resourceType, contentType), body: await readFile(file) };
+  const body = await readFile(file);
+  const unknown = body.includes(0) ? 'application/octet-stream' : 'text/plain; charset=utf-8'; // saved, or shown
+  const contentType = contentTypes[path.extname(file).toLowerCase()] ?? unknown;
+  return { contentType, place: placeOf(url, resourceType, contentType), body };
 };
