@@ -135,6 +135,7 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
       <div class="p"><a href="/">Read</a> more</div><div class="p"><button>Save</button></div><label class="p"><input type="checkbox">Agree</label>
       <div class="p"><span onclick="1">Bold</span><span onclick="1">Italic</span></div><div class="p"><input type="checkbox" id="all"> <label for="all">All</label></div>
       <h2 class="p">Details <b>now</b></h2><a class="p">Next</a><div role="row" tabindex="0">Ana</div><pre tabindex="0">Text</pre>
+      <i class="p"></i><a href="/" role="treeitem" aria-expanded="false">Folder</a><table><td data-date="1">10<td data-date="2" class="disabled">11</table>
       <main class="p" style="height: 900px"><p>A panel</p></main>`,
     );
     expect(controlsOf(list).map((line) => line.replace(/^#\d+ /, ''))).toEqual([
@@ -152,6 +153,9 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
       'clickable "Details now"',
       'clickable "Next"',
       'clickable "Ana"',
+      'clickable "" [beside "Folder"]',
+      'link "Folder"',
+      'clickable "10"',
     ]);
     await it.inPage(`document.querySelector('li').onclick = () => (document.title += 'opened')`);
     await act(list, 'Film one 45 %', 'click');

@@ -35,6 +35,8 @@ export const captions = (before: Surroundings) => {
   };
   const captionOf = (element: Element): string => {
     if (before.isCell(element)) return tidy(before.columnOf(element), false);
+    const folder = before.folderOf(element);
+    if (folder) return before.nameOf(folder);
     if (/^(checkbox|radio)$/.test(before.roleOf(element))) {
       const after = wordsAt(element, 'nextSibling');
       if (after) return after;

@@ -28,6 +28,11 @@ export const clickable = (before: Elements) => {
   /** The box around it only leads to the same. */
   const standsForBox = (control: Element) =>
     before.isTextEntry(control) || tag(control) === 'select' || (matches(control, 'a,[role=link]') && isNamed(control));
+  /** What the little arrow before it opens in a tree. */
+  const folderOf = (arrow: Element): Element | null => {
+    const next: Element | null = get(arrow, 'nextElementSibling');
+    return next && matches(next, '[role=treeitem][aria-expanded]') ? next : null;
+  };
   const isCell = (element: Element) => matches(element, CELLS);
   const partsOf = (box: Element): Element[] => {
     const titles = isCell(box) ? before.referredBy(box, 'aria-labelledby').filter((one) => contains(box, one)) : [];
@@ -35,7 +40,7 @@ export const clickable = (before: Elements) => {
     const isOwn = isCell(box)
       ? titles.length > 0 || !within.some((one) => matches(one, INTERACTIVE))
       : within.length === 0
-        ? isNamed(box)
+        ? isNamed(box) || folderOf(box) !== null
         : !within.some(standsForBox) && /\S/.test(before.textBesideControls(box));
     return [...(isOwn ? [box] : []), ...within.filter((one) => !matches(one, `${INTERACTIVE},label`) && isNamed(one))];
   };
@@ -79,6 +84,9 @@ export const clickable = (before: Elements) => {
   const showsHand = (cell: Element) =>
     computedOf(cell).cursor === 'pointer' && !isOnlyPointedAt(closest(cell, ROWS) ?? cell);
   const isKept = (element: Element | null) => element !== null && computedOf(element).userSelect === 'none';
+  /** Many a calendar shows a hand only on the day below the pointer. */
+  const isDay = (element: Element) =>
+    matches(element, 'td[data-date]:not(.disabled)') && /^\s*\d\d?\s*$/.test(before.textIn(element));
   /** An icon that the styles draw. The page keeps the mouse from selecting it, as it is there to be pressed. */
   const isIcon = (element: Element) =>
     Boolean(attr(element, 'title')?.trim()) &&
@@ -104,7 +112,10 @@ export const clickable = (before: Elements) => {
       if (!isClosed && ++asked > MAX_ASKED) return false;
       const hasHand = !isClosed && getComputedStyle(element).cursor === 'pointer' && !isOnlyPointedAt(element);
       if (hasHand) add(isArea(element) ? rowsIn(element) : [element]);
-      else if (!isClosed && (matches(element, REACHED_ROWS) || isListedCell(element) || isIcon(element)))
+      else if (
+        !isClosed &&
+        (matches(element, REACHED_ROWS) || isListedCell(element) || isDay(element) || isIcon(element))
+      )
         add([element]);
       else if (!isClosed) return false;
       passed = element;
@@ -121,5 +132,5 @@ export const clickable = (before: Elements) => {
     return pressed !== null && pressed !== row && contains(row, pressed);
   };
 
-  return { ...before, isCell, showsHand, partSeeker, clickableParts, isOfAnother };
+  return { ...before, folderOf, isCell, showsHand, partSeeker, clickableParts, isOfAnother };
 };
