@@ -9,7 +9,7 @@ import { answers, asksPeer, startTeam } from './team.ts';
 test('a CLI that is missing is named, and serves once it is there; the keys of the settings reach it', async () => {
   const { hire, shop, state } = await startTeam([], { openaiApiKey: 'made-up' });
   const [ada, bob] = [await hire('Ada', null), await hire('Bob', 'gpt-6-sol')];
-  const reason = 'Claude Code CLI is not usable (not installed). Install it and log in once. Settings shows how.';
+  const reason = 'Claude Code CLI is not usable (not installed). Install it and log in once.';
   expect(await ada.chat('Hi')).toMatchObject({ status: 'error', reason });
 
   installFakeClis(path.join(shop.root, 'bin'), ['claude', 'codex']);

@@ -63,7 +63,11 @@ export const cliChooser = (models: Pick<Models, 'clisFresh'>) => {
     const model = wanted ?? (await automaticModel());
     const adapter = await adapterOf(model);
     const obstacle = ready.has(adapter) ? null : await obstacleOf(adapter);
-    if (obstacle) throw new BotError(BOT_ERROR_CODES.RUNTIME_UNAVAILABLE, say(obstacle, { cli: CLI_LABEL[adapter] }));
+    if (obstacle) {
+      const why = { cli: CLI_LABEL[adapter], reason: say(obstacle) };
+      const message = say(adapter === 'evu' ? 'ownUnusable' : 'unusable', why);
+      throw new BotError(BOT_ERROR_CODES.RUNTIME_UNAVAILABLE, message);
+    }
     ready.add(adapter);
     return { model, adapter };
   };

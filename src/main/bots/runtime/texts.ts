@@ -2,12 +2,12 @@ import { sentences } from '../../common/sentences.ts';
 
 /** Why a bot's CLI cannot answer. */
 export const say = sentences({
-  notInstalled: {
-    en: '{{cli}} is not usable (not installed). Install it and log in once. Settings shows how.',
-    pt: 'O {{cli}} não está instalado. Instale-o e faça login uma vez. As Configurações mostram como.',
+  notInstalled: { en: 'not installed', pt: 'não instalado' },
+  needsLogin: { en: 'needs login', pt: 'sem login' },
+  unusable: {
+    en: '{{cli}} is not usable ({{reason}}). Install it and log in once.',
+    pt: 'O {{cli}} não pode ser usado ({{reason}}). Instale-o e faça login uma vez.',
   },
-  needsLogin: {
-    en: '{{cli}} is not usable (needs login). Log in once. Settings shows how.',
-    pt: 'O {{cli}} está sem login. Faça login uma vez. As Configurações mostram como.',
-  },
+  /** It comes with the app. */
+  ownUnusable: { en: 'The {{cli}} is not usable ({{reason}}).', pt: 'O {{cli}} não pode ser usado ({{reason}}).' },
 });
