@@ -6,8 +6,8 @@ export const say = sentences({
     pt: '"{{command}}" não foi encontrado. O plugin precisa desse programa: instale-o e depois clique em Reiniciar.',
   },
   gaveUp: {
-    en: 'exited unexpectedly ({{how}}). Its log may say why.',
-    pt: 'encerrou inesperadamente ({{how}}). O log pode dizer por quê.',
+    en: 'exited unexpectedly ({{how}})',
+    pt: 'encerrou inesperadamente ({{how}})',
   },
   noFolder: {
     en: "The plugin's folder is gone. Import the plugin again.",

@@ -93,9 +93,7 @@ test('a sidecar starts once it has its settings, hears what it asked for, and wr
 test('one that crashes is started again ever later, then given up with its last words; a restart forgives it', async () => {
   const { host, pass, status, log } = await aSidecar(`process.stderr.write('last words'); process.exitCode = 3;`);
   for (const ms of [1000, 2000, 4000, 8000, 16_000]) await expect.poll(() => pass(ms)).toBe(true);
-  await expect
-    .poll(status)
-    .toMatchObject({ state: 'error', restarts: 6, lastError: 'exited unexpectedly (code 3). Its log may say why.' });
+  await expect.poll(status).toMatchObject({ state: 'error', restarts: 6, lastError: 'exited unexpectedly (code 3)' });
   expect(log().slice(-2)).toEqual(['last words', 'exited unexpectedly (code 3) — 6 exits in 10 min, giving up']);
   expect(await host.restart('a', 'run')).toMatchObject({ state: 'starting', lastError: null });
   await expect.poll(() => pass(1000)).toBe(true);
