@@ -147,8 +147,8 @@ export const failureOf = ({ result, errors, subtype, api_error_status: status }:
   const asked = said.replace(/\brun \/login\b/, 'run /login in a pane or terminal with this CLI');
   const reason = asked || `The turn failed (${textOf(subtype) || 'error'}).`;
   const full = numberOf(status) && !reason.includes(shownOf(status)) ? `${reason} (${shownOf(status)})` : reason;
-  // Of a login that has expired, it says only to "obtain a new token".
-  return numberOf(status) === 401 && !full.includes('/login') ? `${full} ${say('logInAgain')}` : full;
+  // Of a login that has expired, it says only to "obtain a new token". But no login helps against a wrong API key.
+  return numberOf(status) === 401 && !/\/login|api.key/i.test(full) ? `${full} ${say('logInAgain')}` : full;
 };
 
 export const createClaudeReader = (): Reader => {

@@ -50,6 +50,8 @@ test("Claude's text and tokens come once, and each turn costs its share of the p
   const expired = { ...loggedOut, result: 'API Error: 401 Your token has expired.', api_error_status: 401 };
   for (const refusal of [loggedOut, expired])
     expect(read(refusal)).toMatchObject([{ failure: expect.stringMatching(/run \/login in a pane/) }]);
+  const wrongKey = { ...expired, result: 'Invalid API key · Fix external API key' };
+  expect(read(wrongKey)).toMatchObject([{ failure: 'Invalid API key · Fix external API key (401)' }]);
 });
 
 test('a message that begins with a slash is no command', () => {
