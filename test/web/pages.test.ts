@@ -394,6 +394,19 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
     );
   });
 
+  test('a bot is told for which fields the browser does not send a form, as a person is in a bubble', async () => {
+    const list = await it.list(
+      '/strict',
+      '<form action="/sent"><input aria-label="Name" required><input aria-label="Mail" type="email"><button>Send</button></form>',
+    );
+    const typed = await act(list, 'Mail', 'type', { text: 'ada' });
+    expect(controlsOf(await act(typed, 'Send', 'click'))).toEqual([
+      '#0 textbox "Name" (text) [empty] [the browser does not accept this: it is required]',
+      '#1 textbox "Mail" (email) holds "ada" [the browser does not accept this]',
+      '#2 button "Send"',
+    ]);
+  });
+
   test('text goes behind what a field holds; a field with a calendar, a clock or a handle takes such values only, and a locked one nothing', async () => {
     const list = await it.list(
       '/filled',

@@ -42,6 +42,7 @@ export type WebListing = WebPageElements & {
   lists: WebList[];
   links?: WebLink[];
   months: WebPageScan['months'];
+  refused: WebPageScan['refused'];
   frames: WebFrame[];
   /** The whole page, numbered by positions. A taught skill looks for its controls there. */
   scan: WebPageScan;
@@ -320,6 +321,7 @@ export const webSessionToolPort = (
       fields: [...fields.filter(({ index }) => !fixed.some((one) => one.index === index)), ...fixed],
       lists: renumbered(scan.lists),
       months: renumbered(scan.months),
+      refused: renumbered(scan.refused),
       captions: renumbered(scan.captions),
       frames,
       submitters,

@@ -70,6 +70,8 @@ const Scan = z.object({
   lists: z.array(
     z.object({ index: z.int(), options: z.array(z.string()), chosen: z.array(z.string()), isMultiple: z.boolean() }),
   ),
+  /** The fields for which the browser sends no form. It tells the person why in a bubble. */
+  refused: z.array(z.object({ index: z.int(), isMissing: z.boolean() })),
   /** The fields whose lists the page shows now, of those that it draws itself. Some are always open, as to search the site. */
   openLists: z.array(z.int()),
   /** What can be chosen in such lists. */

@@ -129,6 +129,11 @@ export const scan = (
         },
       ];
     }),
+    refused: kept.flatMap((element, index) => {
+      const isRefused = page.matches(element, 'form:not([novalidate]) :user-invalid');
+      const { validity } = element as Partial<HTMLInputElement>; // a page's own element may have none
+      return isRefused ? [{ index, isMissing: validity?.valueMissing === true }] : [];
+    }),
     openLists: kept.flatMap((element, index) =>
       page.matches(element, '[role=combobox i][aria-expanded=true]') ? [index] : [],
     ),

@@ -69,6 +69,7 @@ interface FencedElements {
   lists?: WebList[];
   links?: WebLink[];
   months?: { index: number; month: string }[];
+  refused?: { index: number; isMissing: boolean }[];
   frames?: WebFrame[];
   captions?: { index: number; text: string }[];
   /** There are more elements. */
@@ -113,6 +114,7 @@ const elementLine = (
   link?: WebLink,
   choice?: string,
   caption?: string,
+  refused?: { isMissing: boolean },
 ): string =>
   [
     `#${element.index} ${kindOf(element)} ${quote(element.name, MAX_WEB_ELEMENT_NAME)}`,
@@ -123,6 +125,7 @@ const elementLine = (
     stateOf(element),
     field && holding(field),
     choice,
+    refused && `[the browser does not accept this${refused.isMissing ? ': it is required' : ''}]`,
     link && `→ ${neutralizeWebLine(link.url, MAX_WEB_URL)}`,
     isWebCredentialField(element) && '— Halvek Evu will never type here',
   ]
@@ -142,7 +145,18 @@ const frameLine = ({ name, url, isEditor }: WebFrame): string =>
     .join(' ');
 
 const elementsSection = (page: FencedElements): string => {
-  const { elements, fields, lists = [], links, months = [], captions, frames = [], truncated: more, window } = page;
+  const {
+    elements,
+    fields,
+    lists = [],
+    links,
+    months = [],
+    captions,
+    refused,
+    frames = [],
+    truncated: more,
+    window,
+  } = page;
   const header =
     elements.length > 0
       ? `${elements.length} numbered by Halvek Evu${more ? ', and the page had more' : ''}${windowNote(window)}`
@@ -161,7 +175,14 @@ const elementsSection = (page: FencedElements): string => {
     return [
       ...framesBefore(element.index),
       isNew && month && `under ${quote(month, MAX_WEB_ELEMENT_NAME)}:`,
-      elementLine(element, fields?.find(isIts), links?.find(isIts), choice, captions?.find(isIts)?.text),
+      elementLine(
+        element,
+        fields?.find(isIts),
+        links?.find(isIts),
+        choice,
+        captions?.find(isIts)?.text,
+        refused?.find(isIts),
+      ),
     ].filter(Boolean);
   });
   const notes = [
