@@ -520,6 +520,7 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
       Country: `<input role="combobox" aria-label="Country" style="${fixed}"><b style="${fixed}">Portugal</b>`,
       Tag: `<b>News</b><input role="combobox" aria-label="Tag" style="opacity: 0; width: 1px; padding: 0; border: 0">`,
       Topics: `<b>News</b><input readonly aria-haspopup="listbox" aria-label="Topics" style="opacity: 0; height: 1px">`,
+      Days: `<i style="position: absolute; width: 1px; height: 1px; overflow: hidden"><input readonly role="combobox" aria-label="Days" style="width: 300px"></i>Any`,
       News: `<input type="checkbox" aria-label="News" style="${fixed}; opacity: 0"><i>on</i>`,
       Name: `<input id="name"><label for="name" style="${fixed}">Name</label>`,
     };
@@ -529,7 +530,8 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
       Notice: `<input readonly aria-label="Notice" style="${through}"><b style="position: fixed; inset: 0">Cookies</b>`,
     };
     for (const [name, inner] of Object.entries({ ...used, ...covered })) {
-      browser.site.pages['/box'] = `<main onclick="document.title = 'used'">${box(inner)}</main>`;
+      browser.site.pages['/box'] =
+        `<div><main style="width: 100px" onclick="document.title = 'used'">${box(inner)}</main></div>`;
       const answer = await act(await it.list('/box'), name, 'click');
       const isRefused = answer.message?.includes('covering that element') ?? false;
       expect([name, await it.inPage('document.title'), isRefused]).toEqual(

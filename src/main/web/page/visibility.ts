@@ -58,9 +58,14 @@ export const visibility = (before: Clickable) => {
     const isOnlyIts = box && isShown(box) && !all(box, 'label').length && !closest(box, 'label');
     return isOnlyIts && all(box, '*').some((part) => part !== element && isShown(part)) ? box : undefined;
   };
+  /** Many a list has its field in a box too small to be seen, as PrimeReact's: it is there for the keys alone. */
+  const isTuckedAway = (field: Element): boolean => {
+    const around = isCombobox(field) ? parentOf(field) : null;
+    return around !== null && !isSized(around) && computedOf(around).overflow === 'hidden';
+  };
   /** Where a control is clicked: on itself, or on its label or box where a page hides the one to draw its own. */
   const handleOf = (element: Element): Element | undefined => {
-    if (isShown(element)) return element;
+    if (isShown(element)) return (isTuckedAway(element) && boxesAround(element).find(isShown)) || element;
     const isLabelled = isMarked(element) || tag(element) === 'button';
     const label = isLabelled ? (switchDrawnFor(element) ?? labelsOf(element).find(isShown)) : undefined;
     if (label || !isLaidOut(element) || !hasBox(element)) return label;
