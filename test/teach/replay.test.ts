@@ -197,14 +197,15 @@ describe.skipIf(lacks('certificates'))('repeating in a real browser', () => {
     const file = skillFile([{ kind: 'navigate', url: `${browser.site.origin}/product` }, ...steps], {
       accountId: it.accountId,
     });
-    const run = {
-      file,
-      params: { count: '2' },
-      ctx: { botId: 'ada', ...it.turn },
-      signal: new AbortController().signal,
-    };
-    expect(await new TeachExecutor(it.web.tools).run(run)).toMatchObject({ status: 'done' });
-    expect(await it.inPage('document.title')).toBe('Chair');
+    // A name may have been looked for in vain.
+    for (const [count, status, pressed] of [
+      ['2', 'done', 'Chair'],
+      ['Dora', 'handoff', ''],
+    ] as const) {
+      const run = { file, params: { count }, ctx: { botId: 'ada', ...it.turn }, signal: new AbortController().signal };
+      expect(await new TeachExecutor(it.web.tools).run(run)).toMatchObject({ status });
+      expect(await it.inPage('document.title')).toBe(pressed);
+    }
   });
 
   test('a cookie notice in a frame stops a run only while the page shows it', async () => {

@@ -142,16 +142,19 @@ export const surroundings = (before: Visibility) => {
     const deeds = deedsWithin(namesakes);
     return deeds.has(node) && deeds.get(node) !== deedOf(element);
   };
-  /** The only one of several that has any of these fields beside it, such as the button of their form. */
+  /** Beside a name, it may be a search: where that finds nothing, many a page shows somebody else. */
+  const saysHowMany = (field: Element) => /^\s*\d{1,3}\s*$/.test(before.heldTextOf(field));
+  /** The only one of several that has any of these fields beside it with a number, such as how many are to be bought. */
   const ownerAmong = (namesakes: Element[], fields: Element[]): Element | undefined => {
-    if (fields.length === 0) return undefined;
+    const counts = fields.filter(saysHowMany);
+    if (counts.length === 0) return undefined;
     const deeds = deedsWithin(namesakes);
     const ownerOf = (field: Element) => {
       let at: Element | null = field;
       while (at && !deeds.has(at)) at = parentOf(at);
       return at && deeds.get(at);
     };
-    const owners = new Set(fields.map(ownerOf).filter((owner) => owner && owner !== SEVERAL));
+    const owners = new Set(counts.map(ownerOf).filter((owner) => owner && owner !== SEVERAL));
     return owners.size === 1 ? namesakes.find((one) => owners.has(deedOf(one))) : undefined;
   };
   /** The largest area around a control that holds none of its namesakes. */
