@@ -22,6 +22,8 @@ export const keys = (
 
   /** Who has pressed a key or clicked last. */
   let hand: 'agent' | 'person' | undefined;
+  /** Whose press the next click ends: the other's keys can come in between. */
+  let isAgentsPress = false;
   /** When the person has, since an agent last began. */
   let touchedAt: number | undefined;
   /** Where the focus was when they did. */
@@ -166,7 +168,8 @@ export const keys = (
     onPointer: (event: PointerEvent) => {
       if (!event.isTrusted) return;
       const [at] = event.composedPath();
-      if (event.twist === agentsTwist) {
+      isAgentsPress = event.twist === agentsTwist;
+      if (isAgentsPress) {
         hand = 'agent';
         chosen = at instanceof Element ? at : undefined;
         return;
@@ -178,7 +181,7 @@ export const keys = (
     },
     /** The second press of an agent's double click opens what is there, and is no click of its own: it could buy one more. */
     onClick: (event: MouseEvent) => {
-      if (!event.isTrusted || event.detail !== 2 || hand !== 'agent') return;
+      if (!event.isTrusted || event.detail !== 2 || !isAgentsPress) return;
       event.stopImmediatePropagation();
       event.preventDefault();
     },
