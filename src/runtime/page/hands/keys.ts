@@ -182,8 +182,10 @@ export const keys = (
     /** The second press of an agent's double click opens what is there, and is no click of its own: it could buy one more. */
     onClick: (event: MouseEvent) => {
       if (!event.isTrusted || event.detail !== 2 || !isAgentsPress) return;
-      event.stopImmediatePropagation();
       event.preventDefault();
+      // Not at once: React Aria listens at the document for the click that ends a press, and else makes one itself.
+      const stop = (heard: Event) => heard === event && heard.stopImmediatePropagation();
+      get(document, 'documentElement').addEventListener('click', stop, { capture: true, once: true });
     },
     onFocus: (event: Event) => {
       const [field] = event.composedPath();
