@@ -744,9 +744,9 @@ describe.skipIf(lacks('certificates'))('recording in a real browser', () => {
     const form = (names: string[], more = '') =>
       `<form>${names.map((name) => `<label>${name} <input ${more}></label>`).join('')}</form>`;
     const narrow = 'style="width: 40px"';
-    const cells = (names: string[]) =>
-      `<p>${names.map((name) => `<label><input aria-label="${name}" maxlength="1"></label>`).join('')}</p>`;
     const HIDDEN = 'style="position: absolute; width: 1px; height: 1px; overflow: hidden"';
+    const cells = (names: string[]) =>
+      `<p>${names.map((name) => `<label><i ${HIDDEN}>${name}</i><input maxlength="1"></label>`).join('')}</p>`;
     const unseen = (names: string[]) =>
       `<p>${names.map((name) => `<label ${HIDDEN} for="${name}">${name}</label><input id="${name}" maxlength="1">`).join('')}</p>`;
     const { view, click, type, steps } = await record(

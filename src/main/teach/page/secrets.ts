@@ -79,10 +79,12 @@ export const secrets = (page: Prelude) => {
     /\p{L}{2}/u.test(wordsOf(box)) &&
     !/\b(digits?|digitos?|codes?|codigos?|characters?|caracter(es?)?)\b/.test(wordsOf(box));
   /** In many a survey, each mark is a single letter, too: but there, a person reads what it is for. */
-  const isNamedOnPage = (box: Element) =>
-    [...page.labelsOf(box), page.get(box, 'previousElementSibling')].some(
-      (one) => one && page.visible(one) && /\p{L}/u.test(page.get(one as HTMLElement, 'innerText')),
-    );
+  const isNamedOnPage = (box: Element) => {
+    const saysIt = (node: Node) => node instanceof Text && /\p{L}/u.test(node.data);
+    return [...page.labelsOf(box), page.get(box, 'previousElementSibling')]
+      .flatMap((one) => (one && page.visible(one) ? [one, ...page.all(one, '*')] : []))
+      .some((part) => page.visible(part) && [...page.get(part, 'childNodes')].some(saysIt));
+  };
   /** However the browser reads them to the blind, as "Box 1 of 6" or "First": each takes a single letter. */
   const isInRowOfLetters = (box: Element, cells: Element[]) => {
     const letters = cells.filter((cell) => (cell as HTMLInputElement).maxLength === 1);
