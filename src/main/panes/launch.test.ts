@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import {
   lstatSync,
   mkdirSync,
@@ -101,6 +102,8 @@ test("git's author is handed on, where no variable names one, and how it stores 
     join(home, 'git'),
     '[user]\nname = Dana\nemail = dana@example.com\n[filter "lfs"]\nclean = git-lfs clean -- %f\nrequired\n[http]\nextraHeader = Key\n',
   );
+  execFileSync('git', ['init', '-q', home]);
+  execFileSync('git', ['-C', home, 'config', 'safe.directory', '*']); // only the person may say so
   expect(await gitEnv(home, { GIT_AUTHOR_NAME: 'Other', GIT_CONFIG_COUNT: '1' })).toEqual({
     GIT_AUTHOR_EMAIL: 'dana@example.com',
     GIT_COMMITTER_NAME: 'Dana',

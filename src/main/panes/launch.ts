@@ -75,8 +75,9 @@ export const preTrustCodexFolder = async (cwd: string, ownFolder = codexHome()):
   );
 };
 
-/** Whose repositories git works in, which files it passes over, and how it stores them, such as pictures by Git LFS. */
-const SETTINGS_FOR_FILES = '^(safe\\.directory|filter\\..*|core\\.(autocrlf|eol|excludesfile|attributesfile))$';
+/** Who commits, whose repositories git works in, which files it passes over, and how it stores them, such as pictures by Git LFS. */
+const SETTINGS_FOR_COMMITS =
+  '^(user\\.(name|email)|safe\\.directory|filter\\..*|core\\.(autocrlf|eol|excludesfile|attributesfile))$';
 
 /**
  * The shell of Gemini CLI hides git's configuration but for the repository's own. Without an author no commit could be made, and
@@ -84,30 +85,28 @@ const SETTINGS_FOR_FILES = '^(safe\\.directory|filter\\..*|core\\.(autocrlf|eol|
  */
 export const gitEnv = async (cwd: string, env: NodeJS.ProcessEnv): Promise<Record<string, string>> => {
   const found: Record<string, string> = {};
-  const config = async (...args: string[]) => {
-    const { ok, stdout } = await run('git', ['-C', cwd, 'config', ...args], { timeoutMs: 5000 });
-    return ok ? stdout : '';
-  };
-  const author = async (field: string) => {
-    const value = (await config(`user.${field}`)).trim();
-    for (const role of ['AUTHOR', 'COMMITTER']) {
-      const name = `GIT_${role}_${field.toUpperCase()}`;
-      if (value && !env[name]) found[name] = value;
+  const args = ['-C', cwd, 'config', '-z', '--show-scope', '--get-regexp', SETTINGS_FOR_COMMITS];
+  const { ok, stdout } = await run('git', args, { timeoutMs: 5000 });
+  const settings = [...(ok ? stdout : '').matchAll(/(\w+)\0([^\n\0]+)(?:\n([^\0]*))?\0/g)].map(
+    ([, scope, key, value = 'true']) => ({ scope: scope!, key: key!, value }),
+  );
+  for (const { key, value } of settings) {
+    const field = /^user\.(.*)$/.exec(key)?.[1];
+    for (const role of field ? ['AUTHOR', 'COMMITTER'] : []) {
+      const name = `GIT_${role}_${field!.toUpperCase()}`;
+      if (value.trim() && !env[name]) found[name] = value.trim();
     }
-  };
-  const [settings] = await Promise.all([
-    config('-z', '--get-regexp', SETTINGS_FOR_FILES),
-    ...['name', 'email'].map(author),
-  ]);
-  const added = settings.split('\0').filter(Boolean);
+  }
+  // Git lets no repository say of itself that it is safe, and would take ours for the person's own word.
+  const isOwnWord = ({ scope, key }: (typeof settings)[number]) =>
+    key === 'safe.directory' && /^(local|worktree)$/.test(scope);
+  const added = settings.filter((setting) => !setting.key.startsWith('user.') && !isOwnWord(setting));
   const first = Number(env.GIT_CONFIG_COUNT) || 0;
   const count = String(first + added.length);
-  for (const [index, setting] of added.entries()) {
-    const [key, ...lines] = setting.split('\n');
-    const value = lines.length > 0 ? lines.join('\n') : 'true';
-    found[`GIT_CONFIG_KEY_${first + index}`] = key!;
+  for (const [index, { key, value }] of added.entries()) {
+    found[`GIT_CONFIG_KEY_${first + index}`] = key;
     // The shell adds settings after ours. By its place for hooks, Git LFS would put its own among the project's files.
-    const isCommand = /^filter\..*\.(clean|smudge|process)$/.test(key!) && value;
+    const isCommand = /^filter\..*\.(clean|smudge|process)$/.test(key) && value;
     found[`GIT_CONFIG_VALUE_${first + index}`] = isCommand ? `export GIT_CONFIG_COUNT=${count}; ${value}` : value;
     found.GIT_CONFIG_COUNT = count;
   }
