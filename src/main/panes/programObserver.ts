@@ -1,6 +1,6 @@
 import type { AgentAdapter } from '@halvek/adapters/adapter';
 import { terminalTraits, type TerminalTraits } from '@halvek/adapters/specs';
-import type { PaneStatus } from '@halvek/shared/domain/pane';
+import { isWorking, type PaneStatus } from '@halvek/shared/domain/pane';
 import type { PaneEvent } from '@halvek/shared/domain/paneEvent';
 import { pressesEnter } from '@halvek/shared/terminalReport';
 import {
@@ -227,7 +227,7 @@ export class ProgramObserver {
   /** By its status. */
   get isBusy(): boolean {
     if (this.#lastStatus === 'waiting_for_input' && isView(this.#pending)) return this.#worksBelowView;
-    return this.mayBeAnswered || this.#lastStatus === 'thinking' || this.#lastStatus === 'tool_use';
+    return this.mayBeAnswered || isWorking(this.#lastStatus);
   }
 
   /** By its screen. An agent at work never stands still: where it does, the words may be those of a text that it shows. */
@@ -252,7 +252,7 @@ export class ProgramObserver {
     if (event.type === 'status') {
       this.#lastStatus = event.status;
       this.#hasSeenWork = false; // the end of a turn is told a moment before it shows
-      if (event.status === 'thinking' || event.status === 'tool_use') {
+      if (isWorking(event.status)) {
         this.#isWithPerson = false;
         this.#hasWorked = true;
       }

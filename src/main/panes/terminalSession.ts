@@ -1,6 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { AgentAdapter } from '@halvek/adapters/adapter';
 import { terminalTraits, type TerminalTraits } from '@halvek/adapters/specs';
+import { isWorking } from '@halvek/shared/domain/pane';
 import { isTerminalReport, isTyped } from '@halvek/shared/terminalReport';
 import { KILL_GRACE_MS } from '../common/processGroup.ts';
 import { isMenu, isView, stillStarts, waitsForPrompt } from './agentScreen.ts';
@@ -144,7 +145,7 @@ export class TerminalSession implements RunningPane {
       screen,
       sink: (event) => {
         sink(event);
-        const begins = event.type === 'status' && (event.status === 'thinking' || event.status === 'tool_use');
+        const begins = event.type === 'status' && isWorking(event.status);
         if (begins && this.#mustRest?.()) void this.interrupt(this.#mustRest);
         if (event.type === 'status' && event.status === 'idle') void this.#shellLine?.bringBack(() => !this.#heldKeys);
       },

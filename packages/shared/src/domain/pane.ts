@@ -13,6 +13,9 @@ export const PaneStatus = z.enum([
 ]);
 export type PaneStatus = z.infer<typeof PaneStatus>;
 
+/** In mid-turn, and waits for nobody. */
+export const isWorking = (status: PaneStatus): boolean => status === 'thinking' || status === 'tool_use';
+
 /** A terminal's, on both sides, until the one on the screen tells its own. */
 export const START_SIZE = { cols: 120, rows: 30 };
 

@@ -1,7 +1,7 @@
 /** What a new maestro is told about the work of the one before. */
 import { type BoardCard, type BoardColumn, openBoardCards } from '@halvek/shared/domain/board';
 import type { Mission } from '@halvek/shared/domain/mission';
-import type { Pane } from '@halvek/shared/domain/pane';
+import { isWorking, type Pane } from '@halvek/shared/domain/pane';
 import type { Task } from '@halvek/shared/domain/task';
 import { cutText } from '@halvek/shared/values';
 import { openQuestions } from '../board/questions.ts';
@@ -64,11 +64,7 @@ const workLine = ({ budget, executors = [], isNextTurn, unmerged }: Stop) => {
 
 /** Some CLIs can't go on with their session once the app was closed. One that works has new work already. */
 const hasForgotten = ({ status, metrics, usageBase, resumedUsage }: Pane) =>
-  metrics.requests > 0 &&
-  metrics.requests === usageBase?.requests &&
-  !resumedUsage &&
-  status !== 'thinking' &&
-  status !== 'tool_use';
+  metrics.requests > 0 && metrics.requests === usageBase?.requests && !resumedUsage && !isWorking(status);
 const FORGOTTEN =
   ' — its program began anew and remembers nothing: give it its open card again, with briefing, and say how far it came';
 
