@@ -5,7 +5,7 @@ import { ignoreGone } from '../../runtime/commandError.ts';
 import { HANDS_WORLD } from '../../runtime/hands.ts';
 import type { BoxInFocus } from './page/contract.ts';
 import type { Keys } from '../../runtime/page/contract.ts';
-import { PersonTypesBesideError } from '../../runtime/view.ts';
+import { PersonTypesBesideError } from '../../runtime/agentsHand.ts';
 import type { BrowserPane } from './pane.ts';
 import { pageCall, pageFunction } from './pageScripts.ts';
 import { say } from './texts.ts';

@@ -2,7 +2,7 @@
 import { WEB_ERROR_CODES as CODES } from '@halvek/shared/domain/web/guards';
 import type { WebActionKey } from '@halvek/shared/domain/web/page';
 import { KEY_PAUSE_MS, TypingLostError, TypingRefusedError } from '../../browser/input.ts';
-import { HELD_MS } from '../../../runtime/view.ts';
+import { HELD_MS } from '../../../runtime/agentsHand.ts';
 import { WebSessionError } from '../../state/core/errors.ts';
 import type { Steps } from '../page/contract.ts';
 import type { ActionAsk } from '../targets.ts';
