@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { setTimeout as wait } from 'node:timers/promises';
 import { family } from '../support/isRunning.ts';
-import type { App } from '../support/window.ts';
+import { type App, startApp } from '../support/window.ts';
 import { openBare } from './bareBrowser.ts';
 import type { Comparison } from './compare.ts';
 import { serveUiAlone } from './uiAlone.ts';
@@ -21,6 +21,9 @@ const memoryOf = (app: App): number =>
 
 /** All processes of the app with six idle panes; against the browser alone with the same page. */
 export const memory = async (): Promise<Comparison> => {
+  const first = await startApp(); // only an app that was quit leaves its files compiled; the first run takes 30 MB more
+  await first.quit();
+  await first.discard();
   const ours = await openWorkbench(6);
   const bare = await openBare(
     (await serveUiAlone({ 'app:snapshot': await ours.evaluate('evu.app.snapshot()') })).address,
