@@ -19,13 +19,15 @@ export const localPattern = `http://*${host}/*`;
 
 const pathOf = (url: string) => fileURLToPath(fromView(url).replace(/[?#].*/s, ''));
 
-/** The project that a page belongs to, or else its folder: pages use files from beside and above them. */
+/** The project that a page belongs to, or else the topmost folder with a start page: pages use files from beside and above them. */
 const surroundings = (file: string): string => {
   const own = /[\\/]$/.test(file) ? path.resolve(file) : path.dirname(file);
+  let site = own;
   for (let folder = own; folder !== homedir() && folder !== path.dirname(folder); folder = path.dirname(folder)) {
     if (existsSync(path.join(folder, '.git'))) return folder;
+    if (existsSync(path.join(folder, 'index.html'))) site = folder;
   }
-  return own;
+  return site;
 };
 
 const siteOf = (url: string): string => {
