@@ -4,7 +4,8 @@ import { terminalTraits, type TerminalTraits } from '@halvek/adapters/specs';
 import { isWorking } from '@halvek/shared/domain/pane';
 import { isTerminalReport, isTyped } from '@halvek/shared/terminalReport';
 import { KILL_GRACE_MS } from '../common/processGroup.ts';
-import { isMenu, isView, stillStarts, waitsForPrompt } from './agentScreen.ts';
+import { isView, stillStarts, waitsForPrompt } from './agentScreen.ts';
+import { Answerer, ANSWERING_TIMINGS } from './answerer.ts';
 import type { AnswerResult, Delivery, PaneSink, PendingPrompt, RunningPane, SendOptions } from './contract.ts';
 import { takesPaste } from './detect.ts';
 import {
@@ -24,21 +25,20 @@ import { ShellLine } from './shellLine.ts';
 import { type Stopped, Stopper, STOPPING_TIMINGS } from './stopper.ts';
 import { say } from './texts.ts';
 import { TerminalQuestions } from './terminalQuestions.ts';
-import { keysFor, takesOwnWords, Typist, TYPING_TIMINGS } from './typist.ts';
+import { Typist, TYPING_TIMINGS } from './typist.ts';
 
 export const TIMINGS = {
   ...TYPING_TIMINGS,
   ...OBSERVING_TIMINGS,
   ...STOPPING_TIMINGS,
   ...HEARING_TIMINGS,
+  ...ANSWERING_TIMINGS,
   BEFORE_SEND: { quiet: 500, atMost: 15_000 },
   /** A program that has shown nothing for so long gets no prompt. */
   LOADING_MAX_MS: 75_000,
   AFTER_STEER: { quiet: 400, atMost: 3000 },
   TYPING_PAUSE_MS,
   TYPING_MAX_WAIT_MS,
-  /** For each Escape that closes a view, of which several may lie upon each other. */
-  CLOSE_VIEW_MS: 1500,
 };
 
 /** The end of the output that holds the last whole screen. */
@@ -69,8 +69,6 @@ const needsPaste = (text: string) => /[\t\n]/.test(text);
 const SUSPEND = '\x1a';
 /** The terminal on screen says so when the person goes elsewhere. */
 const FOCUS_LOST = '\x1b[O';
-
-const VIEWS_UPON_EACH_OTHER = 3;
 
 /** Said to the maestro. */
 const REFUSALS = {
@@ -108,6 +106,7 @@ export class TerminalSession implements RunningPane {
   readonly #typist: Typist;
   readonly #stopper: Stopper;
   readonly #receipts: Receipts;
+  readonly #answerer: Answerer;
   readonly #cli: TerminalTraits;
   /** Only shells have one. */
   readonly #shellLine: ShellLine | undefined;
@@ -169,6 +168,15 @@ export class TerminalSession implements RunningPane {
       program: this.#program,
       typist: this.#typist,
       timings,
+    });
+    this.#answerer = new Answerer({
+      cli: this.#cli,
+      terminal,
+      program: this.#program,
+      typist: this.#typist,
+      timings,
+      besideDraft: (type) => this.#answerBesideDraft(type),
+      begins: () => (this.#mustRest = undefined),
     });
     this.#questions = new TerminalQuestions({
       write: (answer) => terminal.write(answer),
@@ -485,69 +493,17 @@ export class TerminalSession implements RunningPane {
     return true;
   }
 
-  async answer(choice: number | null, text: string | null): Promise<AnswerResult> {
-    const program = this.#program;
-    const prompt = program.pending;
-    if (!this.#terminal.running || !prompt || prompt.kind === 'password') return 'refused';
-    const type = this.#typingOf(prompt, choice, text);
-    if (!type) return 'refused'; // the question stays
-    if (isView(prompt)) return this.#closeView();
-    // A notice, such as that of a limit, is answered in the input line, where the person may have begun to type.
-    if (prompt.kind === 'text' && program.input && !program.question) return this.#answerBesideDraft(type);
-    return this.#typeAnswer(type);
+  answer(choice: number | null, text: string | null): Promise<AnswerResult> {
+    return this.#answerer.answer(choice, text);
   }
 
-  async #typeAnswer(type: () => Promise<boolean>): Promise<AnswerResult> {
-    const program = this.#program;
-    this.#mustRest = undefined;
-    program.dropQuestion();
-    program.startTurn(); // before the first key, or it would overwrite a quick end of the turn
-    if (await program.whileTyping(type)) return 'taken';
-    program.lookForPrompt();
-    if (!program.pending) await this.#typist.clearInput();
-    return 'ignored';
-  }
-
-  async #answerBesideDraft(type: () => Promise<boolean>): Promise<AnswerResult> {
+  async #answerBesideDraft(type: () => Promise<AnswerResult>): Promise<AnswerResult> {
     const interrupts = this.#interrupts;
     const answer = async (): Promise<AnswerResult> => {
       if (this.#interrupts !== interrupts) return 'refused'; // stopped meanwhile, as with its mission
-      return this.#isTextInTheWay ? 'inTheWay' : this.#typeAnswer(type);
+      return this.#isTextInTheWay ? 'inTheWay' : type();
     };
     return this.#whileKeysWait(() => this.#typist.besideDraft(answer));
-  }
-
-  async #closeView(): Promise<AnswerResult> {
-    const program = this.#program;
-    // Below a view of the person, the agent may ask something, which another Escape would cancel.
-    const isOpen = () => !program.input && !program.question;
-    for (let views = 0; views < VIEWS_UPON_EACH_OTHER && isOpen(); views++) {
-      this.#terminal.write('\x1b');
-      await this.#typist.until(() => !isOpen(), this.#options.timings.CLOSE_VIEW_MS);
-      if (program.isAtWork) break; // another one could stop its turn
-    }
-    program.lookForPrompt();
-    return program.pending ? 'ignored' : 'taken';
-  }
-
-  /** null when the question takes no such answer. */
-  #typingOf(prompt: PendingPrompt, choice: number | null, text: string | null): (() => Promise<boolean>) | null {
-    const typist = this.#typist;
-    if (choice !== null) {
-      if (choice < 1 || choice > Math.max(1, prompt.choices.length)) return null;
-      if (isMenu(prompt)) return () => typist.choose(prompt, choice - 1);
-      return () => {
-        this.#terminal.write(keysFor(prompt, choice));
-        return typist.goesOnFrom(prompt);
-      };
-    }
-    if (text === null) return null;
-    // A menu ignores the text, and its Enter would choose the default.
-    if (this.#cli.hasKnownScreen) {
-      if (prompt.keys) return null;
-      return !isMenu(prompt) || takesOwnWords(prompt) ? () => typist.answerInOwnWords(prompt, text) : null;
-    }
-    return async () => (await typist.enterText(text)) && typist.pressEnter(() => this.#program.isAtWork);
   }
 
   write(data: string): void {
