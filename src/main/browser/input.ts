@@ -30,7 +30,7 @@ const focused = () => pageFunction('focus', 'focused');
 
 export type Key = 'Enter' | 'Tab' | 'Escape' | 'Backspace';
 
-export interface TypeOptions {
+interface TypeOptions {
   signal?: AbortSignal | undefined;
   /** After this time, a page that was frozen takes the text no more. */
   until?: number;

@@ -30,10 +30,10 @@ const STEP_COUNTS_MS = 5000;
 const MIN_SIZE = 10;
 
 /** `keeps`: the page has stayed, as it would have lost text that somebody has typed and not saved. */
-export type LoadResult = { ok: true; url: string } | { ok: false; message: string; keeps?: Writer | undefined };
+type LoadResult = { ok: true; url: string } | { ok: false; message: string; keeps?: Writer | undefined };
 
 /** What a page has wanted during the steps of agents. It got nothing of it. */
-export interface Obstacles {
+interface Obstacles {
   /** What it has asked last. */
   declined: Pick<PageQuestion, 'kind' | 'text'>[];
   /** Whose unsaved text has kept it from being left. */

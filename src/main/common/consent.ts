@@ -15,7 +15,7 @@ export type Agreement =
   | 'goOn'
   /** "I hear you", and often yes. */
   | 'half';
-export type ReplyPart = Agreement | 'no' | 'remark' | 'filler';
+type ReplyPart = Agreement | 'no' | 'remark' | 'filler';
 
 export const COURTESIES =
   'please|now|right now|for me|thanks|thank you|por favor|agora|agora mesmo|pra mim|para mim|obrigado|obrigada';

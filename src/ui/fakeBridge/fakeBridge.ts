@@ -12,7 +12,7 @@ export type Replies = {
   [C in ChannelName]?: Data<C> | ((input: Input<C>) => Data<C> | Promise<Data<C>>);
 };
 
-export interface FakeBridgeOptions {
+interface FakeBridgeOptions {
   snapshot?: AppSnapshot;
   replies?: Replies;
   platform?: Platform;

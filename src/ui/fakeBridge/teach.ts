@@ -7,7 +7,7 @@ import type { Replies } from './fakeBridge.ts';
 const SITE = 'https://forum.example';
 const box = (name: string, more = {}) => ({ role: 'textbox', name, ...more });
 
-export const sampleDraft = TeachSkillDraft.parse({
+const sampleDraft = TeachSkillDraft.parse({
   name: 'Answer a thread',
   description: 'Finds a thread by its title and posts an answer.',
   whenToUse: 'When asked to reply on the forum.',

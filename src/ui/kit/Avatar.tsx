@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
 
-export interface AvatarProps {
+interface AvatarProps {
   size?: number;
   ring?: boolean;
   children: ReactNode; // its glyph

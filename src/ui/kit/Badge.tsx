@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
 
-export interface BadgeProps {
+interface BadgeProps {
   children: ReactNode;
   /** A colour as CSS knows it, such as "var(--color-agent-codex)" or "#c3a6ff". */
   accent?: string | undefined;

@@ -9,7 +9,7 @@ export interface Option<T> {
   'data-testid'?: string;
 }
 
-export interface ChoiceProps<T> {
+interface ChoiceProps<T> {
   label: string; // of the whole group
   options: readonly Option<T>[];
   value: T | null;

@@ -4,7 +4,7 @@ import { Dialog } from './Dialog.tsx';
 import { Problem } from './Problem.tsx';
 import { useAction } from './useAction.ts';
 
-export interface ConfirmDialogProps {
+interface ConfirmDialogProps {
   title: string;
   children: ReactNode;
   /** The words on its two buttons. */

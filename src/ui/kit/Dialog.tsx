@@ -4,7 +4,7 @@ import { useText } from '../texts.ts';
 import { IconButton } from './IconButton.tsx';
 import { Modal } from './Modal.tsx';
 
-export interface DialogProps {
+interface DialogProps {
   title: string;
   onClose: () => void;
   children: ReactNode;

@@ -4,7 +4,7 @@ import { moveByArrowKeys } from './arrowKeys.ts';
 import { IconButton } from './IconButton.tsx';
 import { useDismiss } from './useDismiss.ts';
 
-export interface MenuButtonProps extends Omit<ComponentProps<typeof IconButton>, 'children' | 'onClick'> {
+interface MenuButtonProps extends Omit<ComponentProps<typeof IconButton>, 'children' | 'onClick'> {
   icon: ReactNode;
   /** The menu's items: `MenuItem`, with labels and lines between them. Picking one closes the menu. */
   children: ReactNode;

@@ -3,7 +3,7 @@ import { useReturnFocus } from './focus.ts';
 import { Overlay } from './Overlay.tsx';
 import { useFocusTrap } from './useFocusTrap.ts';
 
-export interface ModalProps extends ComponentProps<'div'> {
+interface ModalProps extends ComponentProps<'div'> {
   ref?: RefObject<HTMLDivElement | null>;
   label: string;
   /** Nothing happens for a dialog that stands for a decision: only its buttons end it. */

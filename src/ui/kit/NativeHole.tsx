@@ -10,7 +10,7 @@ export interface ViewBounds {
 }
 export type ReportBounds = (bounds: ViewBounds, visible: boolean) => void;
 
-export interface NativeHoleProps {
+interface NativeHoleProps {
   /** Tells the main process where the web page belongs; nobody waits for its answer. */
   report: ReportBounds;
   /** The view's own reasons; while menus and dialogs are open it hides by itself. */

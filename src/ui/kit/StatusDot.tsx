@@ -1,7 +1,7 @@
 import type { MissionStatus } from '@halvek/shared/domain/mission';
 import type { PaneStatus } from '@halvek/shared/domain/pane';
 
-export interface StatusDotProps {
+interface StatusDotProps {
   status: PaneStatus | MissionStatus;
   size?: number;
   className?: string;

@@ -1,4 +1,4 @@
-export interface SwitchProps {
+interface SwitchProps {
   checked: boolean;
   onChange: (checked: boolean) => void;
   label: string; // its name; it shows no text itself

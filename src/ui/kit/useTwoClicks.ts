@@ -1,6 +1,6 @@
 import { useState } from 'react';
 
-export interface TwoClicks<T> {
+interface TwoClicks<T> {
   armed: boolean;
   /** Gives what `act` does, or nothing when it has only armed it. */
   press: (event: Pick<MouseEvent, 'detail'>) => T | undefined;

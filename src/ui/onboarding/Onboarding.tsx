@@ -17,7 +17,7 @@ const STEPS = {
 };
 
 /** The first question without an answer: after a restart, the person goes on there. */
-export const firstStep = (
+const firstStep = (
   settings: Pick<Settings, 'telemetryConsent' | 'depsSetupDone' | 'onboardingTour'> | null,
 ): OnboardingStep => {
   if (!settings || settings.telemetryConsent === 'unset') return 'telemetry';

@@ -10,7 +10,7 @@ import { clampStep, resolveStep, TOUR_STEPS, type TourStep, type TourStepId, tou
 
 export type Milestone = keyof OnboardingJourney;
 
-export interface TourState extends OnboardingTourSettings {
+interface TourState extends OnboardingTourSettings {
   /** The stored part is here. */
   hydrated: boolean;
   /** A step shows. */

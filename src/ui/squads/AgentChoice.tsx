@@ -2,7 +2,7 @@ import type { Agent } from '@halvek/shared/domain/squad';
 import type { ReactNode } from 'react';
 import { Badge, Choice, type Option } from '../kit/index.ts';
 
-export interface AgentChoiceProps {
+interface AgentChoiceProps {
   agent: Agent;
   /** What stands for "no choice of its own". */
   fallback: ReactNode;

@@ -33,7 +33,7 @@ import { MissionModelsSection } from './MissionModelsSection.tsx';
 import { toggleReleased, withinPool } from './models.ts';
 import { withEntry } from './squadDraft.ts';
 
-export interface BriefComposerProps {
+interface BriefComposerProps {
   squad: Squad;
   onBack: () => void;
 }

@@ -12,7 +12,7 @@ const FIGMA_MODE_KEY = {
   remote: 'settings.figma.modeRemote',
 } as const satisfies Record<FigmaMode, TextKey>;
 
-export interface FigmaSourceSelectorProps {
+interface FigmaSourceSelectorProps {
   sources: readonly FigmaSource[]; // of the mission's project
   chosen: readonly string[];
   onToggle: (sourceId: string) => void;

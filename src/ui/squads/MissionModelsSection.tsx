@@ -9,7 +9,7 @@ import { AgentChoice } from './AgentChoice.tsx';
 import { Chip } from './Chip.tsx';
 import { unavailableReason } from './models.ts';
 
-export interface MissionModelsSectionProps {
+interface MissionModelsSectionProps {
   squad: Squad;
   agents: readonly Agent[];
   open: boolean;

@@ -23,7 +23,7 @@ import {
   withEntry,
 } from './squadDraft.ts';
 
-export interface SquadBuilderProps {
+interface SquadBuilderProps {
   base: Squad | null;
   /** Changes `base`; otherwise a new squad begins as its copy. */
   editing: boolean;

@@ -5,7 +5,7 @@ import { Badge, Button, IconButton, ipcCode, Problem, TierBadge, useHandOnFocus,
 import { useApp } from '../store/app.ts';
 import { useText } from '../texts.ts';
 
-export interface SquadCardProps {
+interface SquadCardProps {
   squad: Squad;
   onRun: () => void;
   onEdit: () => void;

@@ -92,7 +92,7 @@ export interface AppState extends Pick<AppSnapshot, MirroredKey> {
   activePluginView: { pluginId: string; viewId: string } | null;
 }
 
-export interface AppActions {
+interface AppActions {
   hydrate: (snapshot: AppSnapshot) => void;
   patch: (partial: Partial<AppSnapshot>) => void;
   applyPaneEvents: (events: readonly PaneEvent[]) => void;

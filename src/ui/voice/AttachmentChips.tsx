@@ -3,7 +3,7 @@ import { Paperclip, X } from 'lucide-react';
 import { IconButton } from '../kit/index.ts';
 import { useText } from '../texts.ts';
 
-export interface AttachmentChipsProps {
+interface AttachmentChipsProps {
   files: readonly Attachment[];
   onRemove: (path: string) => void;
   /** For below a field of one line. */

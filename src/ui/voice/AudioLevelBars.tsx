@@ -1,7 +1,7 @@
 import { type CSSProperties, useEffect, useRef } from 'react';
 import { barLevels } from './audioLevels.ts';
 
-export interface AudioLevelBarsProps {
+interface AudioLevelBarsProps {
   analyser: AnalyserNode | null;
   bars?: number;
   style?: CSSProperties;

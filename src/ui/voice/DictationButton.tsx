@@ -3,7 +3,7 @@ import { Button, IconButton } from '../kit/index.ts';
 import { useText } from '../texts.ts';
 import type { useVoiceDictation } from './useVoiceDictation.ts';
 
-export interface DictationButtonProps {
+interface DictationButtonProps {
   dictation: ReturnType<typeof useVoiceDictation>;
   /** Shows in words, too, what the dictation does. */
   withText?: boolean;

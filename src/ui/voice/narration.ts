@@ -3,7 +3,7 @@ import { cutText } from '@halvek/shared/values';
 import { useApp } from '../store/app.ts';
 import { speak } from './playback.ts';
 
-export interface NarrationView {
+interface NarrationView {
   current: Line | null;
   analyser: AnalyserNode | null;
 }

@@ -3,7 +3,7 @@ import { applySink } from '../settings/voice/audioOutput.ts';
 import { analyserOn } from './audioLevels.ts';
 import { findSound } from './devices.ts';
 
-export interface SpeakOptions {
+interface SpeakOptions {
   missionId?: string | undefined;
   /** The loudspeaker, asked for when the sound is there. Empty: the system's. */
   deviceId?: () => string;

@@ -9,7 +9,7 @@ export const MAX_SPECIALTY = 280;
 /** By bot. One without an entry follows the asking bot's `otherPeers`. */
 export type Edges = Readonly<Record<string, BotEdgeMode>>;
 
-export interface Roster {
+interface Roster {
   bots: readonly Bot[];
   botGrants: readonly BotDelegationGrant[];
 }
@@ -125,7 +125,7 @@ export const buildInput = (draft: BotDraft, before: BotProfile): BotProfile => {
 };
 
 /** `mode` null takes the edge away: the asking bot's default says the same. */
-export interface EdgeChange {
+interface EdgeChange {
   from: string;
   to: string;
   mode: BotEdgeMode | null;

@@ -8,7 +8,7 @@ import type { WebLoginRequest } from '@halvek/shared/domain/web/login';
 import { byHop, isLive } from '../delegation/hops.ts';
 import type { Activity, BotsState, Search } from '../store/bots.ts';
 
-export interface TextBlock {
+interface TextBlock {
   kind: 'text';
   key: string;
   /** A piece of a message keeps the message's id. */

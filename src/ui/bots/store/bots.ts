@@ -62,7 +62,7 @@ export interface Search {
   at: number;
 }
 /** How much the bot had written when a delegation began. */
-export interface TextOffset {
+interface TextOffset {
   messageId: string;
   offset: number;
 }

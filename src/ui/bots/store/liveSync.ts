@@ -11,7 +11,7 @@ const REST = 4;
 const MAX_REST_MS = 500;
 
 /** Joins the pieces of answers, and hands them on in beats. Any other event has what came before it applied first. */
-export const coalesceDeltas = (apply: (event: BotEvent) => void): ((event: BotEvent) => void) => {
+const coalesceDeltas = (apply: (event: BotEvent) => void): ((event: BotEvent) => void) => {
   const waiting = new Map<string, Delta>();
   let isResting = false;
   const flush = () => {

@@ -6,7 +6,7 @@ import { upsert, useApp } from '../../store/app.ts';
 import { setSchedules, useBots } from './bots.ts';
 import { acquireBotsLiveSync } from './liveSync.ts';
 
-export type NewBot = Arg<'bots:create'>;
+type NewBot = Arg<'bots:create'>;
 export type RosterState = 'loading' | 'ready' | 'error';
 
 export const upsertBot = (bot: Bot): Bot => {

@@ -9,7 +9,7 @@ import { EvidenceSection } from './Evidence.tsx';
 import { QuestionChecklist } from './QuestionChecklist.tsx';
 import { type TimeFormat, useTimeFormat } from './timeFormat.ts';
 
-export interface CardDetailProps {
+interface CardDetailProps {
   card: BoardCard;
   column: BoardColumn | undefined;
   columnTitle: string;

@@ -4,7 +4,7 @@ import { memo } from 'react';
 import { useText } from '../../texts.ts';
 import { AssigneeChip, TypeBadge } from './CardBadges.tsx';
 
-export interface KanbanCardProps {
+interface KanbanCardProps {
   card: BoardCard;
   column: BoardColumn;
   childCount: number;

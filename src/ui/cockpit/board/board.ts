@@ -40,7 +40,7 @@ export const childCounts = (cards: readonly BoardCard[]): ReadonlyMap<string, nu
 
 export type CardRole = 'dev' | 'reviewer' | 'qa' | 'security';
 
-export interface CardAssignee {
+interface CardAssignee {
   role: CardRole;
   label: string;
   active: boolean;

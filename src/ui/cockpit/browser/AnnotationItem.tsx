@@ -4,7 +4,7 @@ import { type KeyboardEvent, useRef, useState } from 'react';
 import { IconButton } from '../../kit/index.ts';
 import { useText } from '../../texts.ts';
 
-export interface AnnotationItemProps {
+interface AnnotationItemProps {
   annotation: BrowserAnnotation;
   onUpdate: (id: string, comment: string) => void;
   onRemove: (id: string) => void;

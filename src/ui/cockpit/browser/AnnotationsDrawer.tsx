@@ -3,7 +3,7 @@ import { Button, useTwoClicks } from '../../kit/index.ts';
 import { useText } from '../../texts.ts';
 import { AnnotationItem } from './AnnotationItem.tsx';
 
-export interface AnnotationsDrawerProps {
+interface AnnotationsDrawerProps {
   annotations: readonly BrowserAnnotation[];
   /** Comment mode is on. */
   enabled: boolean;

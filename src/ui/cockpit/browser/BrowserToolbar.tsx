@@ -5,7 +5,7 @@ import { Badge, Button, IconButton } from '../../kit/index.ts';
 import { useText } from '../../texts.ts';
 import { isFreeFor } from './pageOfPane.ts';
 
-export interface BrowserToolbarProps {
+interface BrowserToolbarProps {
   /** Absent until it is known. */
   state: BrowserAnnotateState | undefined;
   onHistory: (action: 'back' | 'forward' | 'reload') => void;

@@ -12,7 +12,7 @@ const ICONS = {
   refused: CircleAlert,
 };
 
-export interface PageDownloadsProps {
+interface PageDownloadsProps {
   /** The oldest first. */
   downloads: readonly PageDownload[];
   onAction: (id: string, action: PageDownloadAction) => void;

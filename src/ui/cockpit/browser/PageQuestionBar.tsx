@@ -4,7 +4,7 @@ import { Button } from '../../kit/index.ts';
 import { useText } from '../../texts.ts';
 import { isFreeFor } from './pageOfPane.ts';
 
-export interface PageQuestionBarProps {
+interface PageQuestionBarProps {
   question: PageQuestion;
   /** Resolves when the page goes on. */
   onAnswer: (accept: boolean, text?: string) => Promise<void>;

@@ -12,7 +12,7 @@ import { PageDownloads } from './PageDownloads.tsx';
 import { PageQuestionBar } from './PageQuestionBar.tsx';
 import { SendAnnotationsDialog } from './SendAnnotationsDialog.tsx';
 
-export interface PaneBrowserProps {
+interface PaneBrowserProps {
   paneId: string;
   workspaceId: string;
   missionId: string | null;

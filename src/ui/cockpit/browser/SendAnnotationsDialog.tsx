@@ -11,7 +11,7 @@ import { useApp } from '../../store/app.ts';
 import { useText } from '../../texts.ts';
 import { defaultTarget, liveMissionsOf } from './targets.ts';
 
-export interface SendAnnotationsDialogProps {
+interface SendAnnotationsDialogProps {
   paneId: string;
   workspaceId: string;
   paneMissionId: string | null;

@@ -1,7 +1,7 @@
 import type { Mission } from '@halvek/shared/domain/mission';
 
 export const LIVE = ['planning', 'running', 'paused', 'merging'] as const satisfies readonly Mission['status'][];
-export type LiveMission = Mission & { status: (typeof LIVE)[number] };
+type LiveMission = Mission & { status: (typeof LIVE)[number] };
 
 /** The missions of a workspace that can take comments. */
 export const liveMissionsOf = (missions: readonly Mission[], workspaceId: string): LiveMission[] =>

@@ -10,7 +10,7 @@ import { useText } from '../../texts.ts';
 import { hasEnded } from '../terminal/quickInput.ts';
 import { scrollTerminalToTop } from '../terminal/terminals.ts';
 
-export interface PaneHeaderProps {
+interface PaneHeaderProps {
   pane: Pane;
   accent: string;
   maximized: boolean;

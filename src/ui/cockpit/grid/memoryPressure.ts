@@ -1,7 +1,7 @@
 import type { Pane } from '@halvek/shared/domain/pane';
 import type { MemoryPressureSnapshot } from '@halvek/shared/ipc/pushes';
 
-export type MeasuredPane = Pick<MemoryPressureSnapshot['panes'][number], 'paneId' | 'rssBytes'>;
+type MeasuredPane = Pick<MemoryPressureSnapshot['panes'][number], 'paneId' | 'rssBytes'>;
 
 const MIB = 1_048_576;
 export const mib = (bytes: number): string => `${Math.round(bytes / MIB)} MiB`;

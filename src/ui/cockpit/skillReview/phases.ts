@@ -1,7 +1,7 @@
 import type { SkillRecommendationStatus, SkillReview } from '@halvek/shared/domain/skillReview';
 
 export const SKILL_REVIEW_PHASES = ['analysis', 'recommendations', 'install', 'summary'] as const;
-export type SkillReviewPhase = (typeof SKILL_REVIEW_PHASES)[number];
+type SkillReviewPhase = (typeof SKILL_REVIEW_PHASES)[number];
 export interface PhaseStep {
   phase: SkillReviewPhase;
   status: 'done' | 'active' | 'failed' | 'pending';

@@ -18,7 +18,7 @@ import {
 import { canInterrupt, hasEnded, placeholderKey } from './quickInput.ts';
 import { keepKeyboard } from './terminals.ts';
 
-export interface PaneQuickInputProps {
+interface PaneQuickInputProps {
   pane: Pane;
   accent: string;
 }

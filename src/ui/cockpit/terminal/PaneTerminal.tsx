@@ -4,7 +4,7 @@ import { loadEmulator } from './emulator.ts';
 import { hostTerminal } from './hostTerminal.ts';
 import { focusTerminal, followFocus } from './terminals.ts';
 
-export interface PaneTerminalProps {
+interface PaneTerminalProps {
   paneId: string;
   focused: boolean;
 }

@@ -11,7 +11,7 @@ const WAITING_CAP = 1_000_000;
 // oxlint-disable-next-line no-control-regex -- escape sequences begin with one
 const QUESTION = /\x1b(?:\[[>?]?\d*[cn]|\]\d+;\?)/;
 
-export interface ReplayGateOptions {
+interface ReplayGateOptions {
   /** Gives text to the terminal, and calls `taken` when it has been worked off. */
   write: (text: string, taken: () => void) => void;
   pump: Pump;

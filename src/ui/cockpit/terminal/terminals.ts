@@ -16,7 +16,7 @@ import { Prose } from './prose.ts';
 import { hasEnded } from './quickInput.ts';
 import { createReplayGate, type ReplayGate } from './replayGate.ts';
 
-export interface TerminalEntry {
+interface TerminalEntry {
   readonly terminal: Terminal;
   readonly fit: FitAddon;
   readonly gate: ReplayGate;

@@ -4,7 +4,7 @@ import type { Lookup } from '../texts.ts';
 /** So many unchanged lines stay around a change. */
 const CONTEXT = 2;
 
-export type DiffRow = (GenomeDiffLine & { number: number }) | { kind: 'gap'; count: number };
+type DiffRow = (GenomeDiffLine & { number: number }) | { kind: 'gap'; count: number };
 
 /** A removed line has its number in the earlier version, any other that in the later one. */
 export const diffRows = (lines: readonly GenomeDiffLine[], expanded = false): DiffRow[] => {

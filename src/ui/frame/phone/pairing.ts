@@ -2,9 +2,9 @@
 import type { RemoteConnection, RemoteDevice, RemoteLastEvent } from '@halvek/shared/ipc/remote';
 import { sameValue } from '../../store/reconcile.ts';
 
-export type PairingState = 'unavailable' | 'connecting' | 'success' | 'unreachable' | 'waiting' | 'claimed' | 'expired';
+type PairingState = 'unavailable' | 'connecting' | 'success' | 'unreachable' | 'waiting' | 'claimed' | 'expired';
 
-export interface PairingFacts {
+interface PairingFacts {
   unavailable: boolean;
   connection: RemoteConnection | null; // null: no status yet
   pairedWith: string | null;

@@ -4,7 +4,7 @@ import { useSuspendNativeViews } from '../../store/nativeViews.ts';
 import { useText } from '../../texts.ts';
 import type { LiveWork } from './liveWork.ts';
 
-export interface UpdateConfirmDialogProps {
+interface UpdateConfirmDialogProps {
   version: string;
   liveWork: LiveWork;
   onConfirm: () => void;

@@ -2,7 +2,7 @@ import type { UpdateInstall } from '@halvek/shared/domain/appUpdate';
 import { useText } from '../../texts.ts';
 import { clampPercent, formatBytes } from './updateView.ts';
 
-export interface UpdateProgressProps {
+interface UpdateProgressProps {
   install: UpdateInstall;
   className?: string;
   'data-testid'?: string;

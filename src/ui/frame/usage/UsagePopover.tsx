@@ -11,7 +11,7 @@ import { updatedAgoLabel } from './usageText.ts';
 
 const TICK_MS = 5000;
 
-export interface UsagePopoverProps {
+interface UsagePopoverProps {
   /** The chips and this popover: a press elsewhere closes it. */
   anchorRef: RefObject<HTMLElement | null>;
   providers: readonly ProviderSubscriptionUsage[];

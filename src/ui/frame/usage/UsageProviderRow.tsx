@@ -9,7 +9,7 @@ import { pace, type PaceResult } from './pace.ts';
 import { clampPct, isExplained, isStale, REASON_VISIBLE_STATUSES, toneForUtilization } from './quota.ts';
 import { paceText, providerName, resetLabel, staleness, windowLabel } from './usageText.ts';
 
-export interface UsageProviderRowProps {
+interface UsageProviderRowProps {
   usage: ProviderSubscriptionUsage;
   now: number;
   /** Full and compact rows differ only in their spacing. */
@@ -66,7 +66,7 @@ const PACE_COLOR: Readonly<Record<PaceResult['status'], string>> = {
   exhausted: 'error',
 };
 
-export interface UsageWindowRowProps {
+interface UsageWindowRowProps {
   adapter: AdapterId;
   window: SubscriptionWindow;
   now: number;

@@ -22,9 +22,7 @@ export const pace = (window: SubscriptionWindow, now: number): PaceResult | null
   return { status: 'above-pace', expectedPct, projectedExhaustionAt: elapsed > 0 ? now + left : null };
 };
 
-export type ExhaustionEta =
-  | { kind: 'today' | 'tomorrow' | 'weekday' }
-  | { kind: 'relative'; days: number; hours: number };
+type ExhaustionEta = { kind: 'today' | 'tomorrow' | 'weekday' } | { kind: 'relative'; days: number; hours: number };
 
 const HOUR = 3_600_000;
 const DAY = 24 * HOUR;

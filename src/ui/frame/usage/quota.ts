@@ -45,7 +45,7 @@ export const isStale = (usage: ProviderSubscriptionUsage): boolean => usage.stat
 
 /** The statuses in which an explanation stands in place of quotas. */
 export const EXPLAINED_STATUSES = ['not_installed', 'not_logged_in', 'unsupported', 'error'] as const;
-export type ExplainedStatus = (typeof EXPLAINED_STATUSES)[number];
+type ExplainedStatus = (typeof EXPLAINED_STATUSES)[number];
 export const isExplained = (status: SubscriptionUsageStatus): status is ExplainedStatus =>
   (EXPLAINED_STATUSES as readonly string[]).includes(status);
 /** The statuses in which the reading's own reason says more than that explanation. */

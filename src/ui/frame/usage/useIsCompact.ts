@@ -3,7 +3,7 @@ import { type RefObject, useLayoutEffect, useState } from 'react';
 export const MIN_SPACER_PX = 40;
 export const HYSTERESIS_PX = 24;
 
-export interface CompactElements {
+interface CompactElements {
   /** The free room beside the chips. */
   spacer: RefObject<HTMLElement | null> | undefined;
   cluster: RefObject<HTMLElement | null>;

@@ -5,7 +5,7 @@ import { RequestButton, StatusDot, useHandOnFocus, useTwoClicks } from '../../ki
 import { deleteMission } from '../../store/missions.ts';
 import { useText } from '../../texts.ts';
 
-export interface MissionRowProps {
+interface MissionRowProps {
   mission: Mission;
   paneCount: number;
   /** One of its agents waits for an answer. */

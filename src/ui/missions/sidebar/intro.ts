@@ -3,7 +3,7 @@ import { useTour } from '../../onboarding/tour.ts';
 import { useApp } from '../../store/app.ts';
 import { saveSettings } from '../../store/settings.ts';
 
-export interface MissionsIntroConditions {
+interface MissionsIntroConditions {
   tourHydrated: boolean;
   tourActive: boolean;
   missionsIntroSeen: boolean;

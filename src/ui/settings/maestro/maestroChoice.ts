@@ -74,7 +74,7 @@ export const maestroModelOptions = (backend: MaestroBackend | null, saved: strin
   return [...withSavedModels(modelsForAdapter(adapter), [known])];
 };
 
-export interface MaestroModelChoice extends ModelOption {
+interface MaestroModelChoice extends ModelOption {
   backend: MaestroBackend;
   /** Of another program than the one that would run now: choosing it changes the program. */
   foreign: boolean;
