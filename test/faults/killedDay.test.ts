@@ -28,7 +28,7 @@ test.skipIf(lacks('certificates'))(
 
     for (let round = 0; round < ROUNDS; round++) {
       const missionId = await day.begin(app);
-      await wait(Math.random() * 10_000);
+      await wait(round * Math.random() * 5000); // at first as soon as the mission has started
       const stranded = startedIn(folder);
       // As when it is killed while it takes a picture of the desktop.
       mkdirSync(`${folder}/tmp/evu-scratch/evu-capture-${app.pid}-abcdef`, { recursive: true, mode: 0o700 });

@@ -4,6 +4,7 @@ import type { IncomingMessage, ServerResponse } from 'node:http';
 import { pipeline } from 'node:stream/promises';
 import { type JsonObject, objectOf } from '../common/jsonFields.ts';
 import { SaasBridgeError } from '../common/saasBridgeError.ts';
+import type { AppState } from '../state/index.ts';
 
 /**
  * A set of routes: true when it has answered, false when the request is not its own. It refuses by throwing a
@@ -13,7 +14,8 @@ export type BridgeRoute = (
   request: IncomingMessage,
   response: ServerResponse,
   url: URL,
-  plugin?: string,
+  plugin: string | undefined,
+  durably: AppState['durably'],
 ) => Promise<boolean>;
 
 export interface RouteCall {
@@ -35,11 +37,12 @@ export const routeOf = (request: IncomingMessage, url: URL): string => `${reques
 /** A set of routes from a table such as `{ 'GET /api/missions/:id': (call, id) => ({ mission }) }`. */
 export const routeTable = (table: Record<string, Handler>): BridgeRoute => {
   const routes = Object.entries(table).map(([route, handler]) => ({ pattern: routePattern(route), handler }));
-  return async (request, response, url, plugin) => {
+  return async (request, response, url, plugin, durably) => {
     for (const { pattern, handler } of routes) {
       const parameters = pattern.exec(routeOf(request, url))?.slice(1).map(decodeParameter);
       if (!parameters) continue;
-      const data = await handler({ request, response, query: url.searchParams, plugin }, ...parameters);
+      const call = { request, response, query: url.searchParams, plugin };
+      const data = await durably(() => handler(call, ...parameters));
       if (!response.headersSent) sendData(response, data);
       return true;
     }

@@ -2,6 +2,7 @@ import { once } from 'node:events';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { SaasBridgeError } from '../common/saasBridgeError.ts';
+import type { AppState } from '../state/index.ts';
 import { isPluginTokenRoute, AccessTokens, UNAUTHENTICATED_ROUTES } from './access.ts';
 import type { EventStream } from './events.ts';
 import { badRequest, type BridgeRoute, notFound, routeOf, sendFailure } from './http.ts';
@@ -13,6 +14,7 @@ interface BridgeOptions {
   origins: readonly string[];
   /** The first that answers ends a request. */
   routes: readonly BridgeRoute[];
+  durably: AppState['durably'];
   events: EventStream;
 }
 
@@ -87,7 +89,8 @@ export class SaasBridge {
       throw new SaasBridgeError(403, 'FORBIDDEN', message);
     }
 
-    for (const routes of this.#options.routes) if (await routes(request, response, url, principal?.label)) return;
+    const { routes, durably } = this.#options;
+    for (const answer of routes) if (await answer(request, response, url, principal?.label, durably)) return;
     throw notFound(`No route for ${route}.`);
   }
 }

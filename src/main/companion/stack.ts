@@ -75,6 +75,7 @@ export const startBridgeStack = async (options: StackOptions, { port, token }: S
     port,
     token,
     origins: parseOrigins(options.origins),
+    durably: (answer) => state.durably(answer),
     events,
     routes: [
       ...(extension?.routes ?? []),

@@ -12,10 +12,9 @@ const answering = (linkInUse: () => Promise<null>) => {
 };
 
 test('only a pairing from the main window wakes the link', async () => {
-  const { handlers, pushed, repo } = answering(async () => null);
+  const { handlers, pushed } = answering(async () => null);
   await handlers['remote:pairing:cancel'](undefined, window);
   await handlers['remote:setAllowPaneControl']({ allow: true }, window);
-  expect(repo.stored.settings.remoteAllowPaneControl).toBe(true); // at once: a crash must not bring back the other
   expect(pushed('remote:changed')).toMatchObject([{ status: { connection: 'offline', allowPaneControl: true } }]);
   await expect(handlers['remote:pairing:start'](undefined, {} as Window)).rejects.toMatchObject({
     code: 'PAIRING_NOT_ALLOWED',

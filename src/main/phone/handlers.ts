@@ -6,7 +6,7 @@ import type { RemoteLinkService } from './link.ts';
 import { RemoteError } from './remoteError.ts';
 
 interface PhoneOptions {
-  state: Pick<AppState, 'broadcast' | 'getSettings' | 'saveNow' | 'settings'>;
+  state: Pick<AppState, 'broadcast' | 'getSettings' | 'settings'>;
   getWindow: () => Window | null;
   /** Wakes the link. Fails while its vault cannot be read. */
   link: () => Promise<RemoteLinkService>;
@@ -43,7 +43,6 @@ export const phoneHandlers = ({
     'remote:pairing:cancel': async () => (await working())?.cancelPairing(),
     'remote:setAllowPaneControl': async ({ allow }) => {
       state.broadcast('state:patch', { settings: state.settings.updateSettings({ remoteAllowPaneControl: allow }) });
-      state.saveNow();
       const running = await working();
       if (running) running.paneControlChanged();
       else state.broadcast('remote:changed', { status: await status(), pairing: null, devices: [] });

@@ -333,7 +333,7 @@ export const boot = async ({ identity, desktop, mainWindow, stops, ownPath, env,
   });
   const answer: AnswerRequest = async (window, channel, input) => {
     if (!FIRST_SCREEN.has(channel)) await ready;
-    return answerAll(window, channel, input);
+    return state.durably(() => answerAll(window, channel, input));
   };
 
   /** What runs by itself begins once the person has something to look at, and all is `ready`. */

@@ -16,7 +16,7 @@ const [first, second] = modelsForAdapter('claude').map(({ id }) => id) as [strin
 const ofCodex = modelsForAdapter('codex')[0]!.id;
 
 test('a project is opened, and a mission started in it with a file of any name', async () => {
-  const { post, request, folder } = await studio();
+  const { post, request, folder, repo } = await studio();
   const { workspace } = (await post('workspaces', { path: folder, name: ' Shop ' })).data;
   expect((await post('workspaces', { path: `${folder}/` })).data.workspace).toEqual({ ...workspace, name: 'Shop' });
   for (const path of [import.meta.filename, '.']) expect((await post('workspaces', { path })).status).toBe(400);
@@ -42,6 +42,7 @@ test('a project is opened, and a mission started in it with a file of any name',
     modelPool: [first],
     attachments: [{ name: 'tela — 1.x' }],
   });
+  expect(repo.stored.missions).toMatchObject([{ id: data.mission.id, status: 'planning' }]); // a kill now costs nothing
 });
 
 test.each([

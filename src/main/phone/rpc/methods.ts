@@ -14,7 +14,7 @@ import { pageMessages, toMissionSummary, toRemoteBoard, toRemoteMessage, toRemot
 
 /** The app, as far as a phone reaches it. */
 export interface PhoneServices {
-  state: Pick<AppState, 'attachments' | 'get' | 'getSettings' | 'missions' | 'panes' | 'uiLocale'>;
+  state: Pick<AppState, 'attachments' | 'durably' | 'get' | 'getSettings' | 'missions' | 'panes' | 'uiLocale'>;
   chat: MissionChatService;
   /** Without it, no voice note becomes a message. */
   transcribe?: ((base64: string, mime: string) => Promise<{ text: string }>) | undefined;

@@ -85,9 +85,10 @@ test('a voice note becomes a message, with which a paused mission goes on, unles
 });
 
 test('an aborted mission is paged two at a time with every entry once, in both directions', async () => {
-  const { phone, chat, state } = await steering({ tasks: ['a', 'b', 'c', 'd'].map((id) => aTask({ id })) });
+  const { phone, chat, state, repo } = await steering({ tasks: ['a', 'b', 'c', 'd'].map((id) => aTask({ id })) });
   for (const task of state.get().tasks) state.tasks.updateTask(task.id, 'running', null, null);
   await phone.call('mission.control', { missionId, action: 'abort' });
+  expect(repo.stored.missions[0]!.status).toBe('aborted'); // a kill now does not start it again
   const all = chat.list(missionId, 0, 500).map(({ id }) => id);
   const read = async (cursor: object, next: (page: { at: number }[]) => object): Promise<string[][]> => {
     const { messages, hasMore } = await phone.call('mission.messages', { missionId, limit: 2, ...cursor });

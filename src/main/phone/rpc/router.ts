@@ -119,7 +119,7 @@ export class RemoteRpcRouter {
     }
     phone.inFlight++;
     try {
-      const result = await this.#handlers[method](params as never, phone);
+      const result = await this.#services.state.durably(() => this.#handlers[method](params as never, phone));
       const { data, error } = REMOTE_RPC_METHODS[method].result.safeParse(result);
       if (error) throw new Error(`it produced an invalid result: ${error.issues[0]!.message}`);
       return data;

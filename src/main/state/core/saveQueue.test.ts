@@ -58,6 +58,24 @@ test('a whole domain includes its rows, and no name stands for every domain', ()
   expect(log).toEqual(['0 boardCards:b+c,meta,tasks', `0 ${ALL_STATE_DOMAINS.toSorted().join()}`]);
 });
 
+test('what a request changes is saved before its answer, and what it changes at once before its further work', async () => {
+  const { queue, log } = recorded();
+  queue.markRow('panes', 'busy');
+  expect(await queue.answerSaved(() => 'a key press')).toBe('a key press');
+  expect(log).toEqual([]);
+  const work = Promise.withResolvers<void>();
+  const started = queue.answerSaved(async () => {
+    queue.markRow('missions', 'planned');
+    await work.promise;
+    queue.markRow('missions', 'failed');
+    throw new Error('no agent');
+  });
+  expect(log).toEqual(['0 meta,missions:planned,panes:busy']);
+  work.resolve();
+  await expect(started).rejects.toThrow('no agent');
+  expect(log.slice(1)).toEqual(['0 missions:failed']);
+});
+
 test('a failed save keeps its marks: the next change saves them, or half a minute does', () => {
   const { queue, log, disk } = recorded();
   disk.failing = true;

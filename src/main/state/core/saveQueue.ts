@@ -20,6 +20,7 @@ export class SaveQueue {
   #timer: NodeJS.Timeout | undefined;
   #firstMarkAt = 0;
   #hasSaved = false;
+  #marks = 0;
 
   constructor(options: SaveQueueOptions) {
     this.#options = options;
@@ -35,6 +36,25 @@ export class SaveQueue {
     const rows = this.#dirty.get(domain) ?? new Set();
     if (rows !== 'all') this.#dirty.set(domain, rows.add(id));
     this.#arm();
+  }
+
+  /**
+   * Has written what was changed by a request before that is answered, and what it has changed at once before the rest of
+   * its work. A request without a change, such as a key press, costs nothing.
+   */
+  async answerSaved<T>(answer: () => T | Promise<T>): Promise<T> {
+    let seen = this.#marks;
+    const save = () => {
+      if (this.#marks !== seen) this.flush();
+      seen = this.#marks;
+    };
+    try {
+      const result = answer();
+      save();
+      return await result;
+    } finally {
+      save();
+    }
   }
 
   /** Writes what is waiting, at once. */
@@ -68,6 +88,7 @@ export class SaveQueue {
   }
 
   #arm(): void {
+    this.#marks++;
     // The file counts as filled once its settings record is there, so the first save writes it.
     if (!this.#hasSaved) this.#dirty.set('meta', 'all');
     const now = this.#options.now();
