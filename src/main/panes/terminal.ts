@@ -4,7 +4,7 @@ import type { AgentCommand } from '@halvek/adapters/adapter';
 import { adapterFor } from '@halvek/adapters/adapters';
 import { terminalTraits } from '@halvek/adapters/specs';
 import { VendorAdapterId } from '@halvek/shared/domain/adapter';
-import { type Pane, type PaneMetrics, START_SIZE } from '@halvek/shared/domain/pane';
+import { isPersonsOwn, type Pane, type PaneMetrics, START_SIZE } from '@halvek/shared/domain/pane';
 import type { EvuAgentHarness } from '../cli/evuAgent.ts';
 import type { EvuGatewayCredentials } from '../cli/evuGateway.ts';
 import { createConfigDir } from '../cli/homes/configDir.ts';
@@ -135,6 +135,7 @@ export class PtyPaneService implements PaneService {
       sink: this.#sink,
       scrollbackCap: this.#hooks.scrollbackCap ?? DEFAULT_SCROLLBACK_CAP_BYTES,
       timings: { ...TIMINGS, ...this.#hooks.timings },
+      isPersons: isPersonsOwn(pane),
       hasPrivateHome: config.privateDir !== undefined,
       release,
     });

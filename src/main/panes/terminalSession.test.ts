@@ -17,7 +17,7 @@ afterEach(() => void vi.useRealTimers());
 const PASSWORD = '[sudo] password for dev: ';
 const MENU = 'Delete it?\r\n❯ 1. Yes\r\n  2. No\r\nEnter to confirm · Esc to cancel\r\n';
 
-const start = (adapter: AdapterId, watcher?: PaneWatcher, screen?: Screen) => {
+const start = (adapter: AdapterId, watcher?: PaneWatcher, screen?: Screen, isPersons = false) => {
   const typed: string[] = [];
   const events: PaneEvent[] = [];
   const terminal = { running: true, write: (data: string) => void typed.push(data), keyMode: async () => null };
@@ -29,6 +29,7 @@ const start = (adapter: AdapterId, watcher?: PaneWatcher, screen?: Screen) => {
     sink: (event) => events.push(event),
     scrollbackCap: 10_000,
     timings: { ...TIMINGS, AFTER_STEER: { quiet: 0, atMost: 0 } },
+    isPersons,
     release: async () => {},
   });
   const print = (text: string, silenceMs = TIMINGS.READY_QUIET_MS) => {
@@ -146,7 +147,8 @@ test('the costs of the last request are told before the end of the program', () 
   expect(isWatching).toBe(false);
 });
 
-const withScreen = (adapter: AdapterId) => start(adapter, undefined, new Screen({ cols: 80, rows: 24 }));
+const withScreen = (adapter: AdapterId, isPersons?: boolean) =>
+  start(adapter, undefined, new Screen({ cols: 80, rows: 24 }), isPersons);
 
 test('a menu that blinks is found, stays through a late line of the transcript, and is gone when it is erased', () => {
   const { session, print, prompts, events } = withScreen('claude');
@@ -261,12 +263,12 @@ test('a prompt does not wait for the dots that dance around the input line of Co
   expect(await sent).toBe('takenBack');
 });
 
+const CODEX_AT_REST = '\x1b[20;3H\x1b[K\x1b[2mAsk Codex to do anything\x1b[22m';
+const KEEPS_COMMAND = `\x1b[2J\x1b[18H  1 background terminal running · /ps to view · /stop to close\x1b[20H› ${CODEX_AT_REST}`;
+
 test('a command that Codex keeps when it is stopped is stopped as well, where it must rest', async () => {
   const { session, print, typed } = withScreen('codex');
-  const line = (text: string) => `\x1b[20;3H\x1b[K${text}`;
-  const atRest = line('\x1b[2mAsk Codex to do anything\x1b[22m');
-  const keepsOne = `\x1b[2J\x1b[18H  1 background terminal running · /ps to view · /stop to close\x1b[20H› ${atRest}`;
-  print(keepsOne);
+  print(KEEPS_COMMAND);
   const clock = setInterval(() => vi.advanceTimersByTime(100), 5);
   onTestFinished(() => clearInterval(clock));
   session.onWatched({ type: 'status', paneId: 'pane', status: 'thinking' });
@@ -274,13 +276,26 @@ test('a command that Codex keeps when it is stopped is stopped as well, where it
   await vi.waitUntil(() => typed.length === 1);
   session.onWatched({ type: 'status', paneId: 'pane', status: 'idle' });
   await vi.waitUntil(() => typed.length === 2);
-  print(line('/stop'), 1);
+  print('\x1b[20;3H\x1b[K/stop', 1);
   await vi.waitUntil(() => typed.length === 3);
-  print(`\x1b[18H\x1b[K• Stopping all background terminals.${atRest}`, 1);
+  print(`\x1b[18H\x1b[K• Stopping all background terminals.${CODEX_AT_REST}`, 1);
   expect(await stopped).toBe(true);
-  print(keepsOne); // what runs while it is idle may be the person's
+  print(KEEPS_COMMAND); // what runs while it is idle may be the person's
   await session.interrupt(() => true);
   expect(typed).toEqual(['\x1b', '\x1b[200~/stop\x1b[201~', '\r']);
+});
+
+test("in the person's own pane, Codex keeps its commands: a server of theirs may be among them", async () => {
+  const { session, print, typed } = withScreen('codex', true);
+  print(KEEPS_COMMAND);
+  const clock = setInterval(() => vi.advanceTimersByTime(100), 5);
+  onTestFinished(() => clearInterval(clock));
+  session.onWatched({ type: 'status', paneId: 'pane', status: 'thinking' });
+  const stopped = session.interrupt(() => true);
+  await vi.waitUntil(() => typed.length === 1);
+  session.onWatched({ type: 'status', paneId: 'pane', status: 'idle' });
+  await stopped;
+  expect(typed).toEqual(['\x1b']);
 });
 
 test('only between dots is a frame without a change no news: Codex also draws such ones while it still starts', () => {

@@ -53,6 +53,8 @@ interface SessionOptions {
   sink: PaneSink;
   scrollbackCap: number;
   timings: typeof TIMINGS;
+  /** The person's own pane: they may have had its agent start a server. */
+  isPersons?: boolean;
   /** It is taken away with the pane, and the program writes into it until its very end. */
   hasPrivateHome?: boolean;
   /** Frees what the program was given: its login file, its configuration, its private home. */
@@ -572,7 +574,7 @@ export class TerminalSession implements RunningPane {
     const { keepsCommands } = this.#cli;
     const [program, typist] = [this.#program, this.#typist];
     const goOn = () => program.input !== null && keepsCommands?.shown.test(this.screenText ?? '') === true;
-    if (!keepsCommands) return;
+    if (!keepsCommands || this.#options.isPersons) return; // it ends only all of them at once
     await typist.until(goOn, this.#options.timings.STOP_PRESS.atMost); // it may be drawn a moment after the turn's end
     if (!goOn()) return;
     const stop = async () => (await typist.enterText(keepsCommands.stop)) && typist.pressEnter(() => !goOn());
