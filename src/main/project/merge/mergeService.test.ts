@@ -318,6 +318,16 @@ test('where a hook does not accept the message of a merge, the user can merge by
   expect(await merge()).toMatchObject({ ok: true });
 });
 
+test('where a commit can only be signed in a terminal, the user can merge there', async () => {
+  const { root, git, commit } = testRepository();
+  commit('a.html', 'a', (await new WorktreeService(root).create('mission/a')).path);
+  git('config', 'commit.gpgsign', 'true');
+  git('config', 'gpg.program', 'false');
+  const { ok, message } = await new MergeService(root).merge('mission/a');
+  expect([ok, message]).toEqual([false, expect.stringMatching(/could not sign.*git merge --no-ff mission\/a$/s)]);
+  expect(git('status', '--porcelain')).toBe('');
+});
+
 test.each(['pre-merge-commit', 'commit-msg'])('a merge that hangs in %s is cancelled and undone', async (hook) => {
   const { parent, root, git } = await withHook(hook, 'echo $$ > ../next; mv ../next ../pid; exec sleep 600');
   const call = new AbortController();
