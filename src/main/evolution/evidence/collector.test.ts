@@ -43,7 +43,8 @@ test.each<[string, BoardColumnRole | null, PaneStatus, 'done' | 'blocked' | null
   ['pilot', null, 'idle', null, 'unknown'],
   ['pilot', null, 'error', null, 'pane_error'],
   ['pilot', null, 'idle', 'done', 'success'],
-  ['pilot', 'dev', 'idle', 'done', 'abandoned'],
+  ['pilot', 'dev', 'idle', null, 'abandoned'],
+  ['pilot', 'dev', 'idle', 'done', null],
   ['pilot', 'dev', 'idle', 'blocked', 'reported_blocked'],
   ['pilot', 'bug', 'error', null, 'qa_rejected'],
   ['pilot', 'qa_test', 'error', null, null],
@@ -78,6 +79,25 @@ test.each<[string, (test: Test) => void]>([
   again.collector.settleOrphans();
   happen(again);
   expect(rows().map((row) => [row.failureCategory ?? row.outcome, row.endedAt])).toEqual([[expected, endedAt]]);
+});
+
+test.each<[string, (test: Test, next: () => Pane) => void]>([
+  ['success', ({ move }) => move('c', 'done')],
+  ['abandoned', ({ collector }, next) => collector.onCardAssigned('c', next().id)],
+  ['abandoned', ({ collector }) => collector.onMissionFinished('m1', 'done', false)],
+])('work that was reported done before its pane closed ends as %s by what becomes of its card', (expected, happen) => {
+  const { collector, openPane, move, rows, world } = observed();
+  const pane = openPane();
+  collector.onCardAssigned('c', pane.id);
+  move('c', 'dev');
+  collector.onReport({ paneId: pane.id, cardId: 'c', status: 'done' });
+  collector.onPaneClosed(pane);
+  world.panes.clear();
+
+  const again = observed(world);
+  again.collector.settleOrphans();
+  happen(again, again.openPane);
+  expect(rows()[0]).toMatchObject(expected === 'success' ? { outcome: expected } : { failureCategory: expected });
 });
 
 test('usage is written a second later, counts once, and goes on after a restart', () => {

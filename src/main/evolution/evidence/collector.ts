@@ -44,7 +44,8 @@ export class EvidenceCollector implements EvidencePort {
 
   /** Ends the rows of which nothing more can be heard: a deleted mission or a closed workspace tells nobody. */
   settleOrphans(): void {
-    for (const row of this.#openRows((one) => !this.#deps.paneById(one.paneId) && !gateOf(this.#cardRole(one)))) {
+    const waits = (row: Row) => (row.endedAt === null ? gateOf(this.#cardRole(row)) : this.#cardRole(row)) !== null;
+    for (const row of this.#openRows((one) => !this.#deps.paneById(one.paneId) && !waits(one))) {
       this.#settle(row, ended('unknown'), row.updatedAt);
     }
   }
@@ -54,7 +55,11 @@ export class EvidenceCollector implements EvidencePort {
   }
 
   onCardAssigned(cardId: string, paneId: string | null): void {
-    if (paneId) this.#begin(this.#deps.paneById(paneId), cardId);
+    const next = paneId ? this.#begin(this.#deps.paneById(paneId), cardId) : null;
+    if (next?.role !== 'worker' || gateOf(this.#cardRole(next))) return;
+    // What another agent has reported done was not accepted.
+    const isLeft = (row: Row) => row.cardId === cardId && row.role === 'worker' && row.endedAt !== null;
+    for (const row of this.#openRows(isLeft)) this.#settle(row, failed('abandoned'));
   }
 
   onPaneStatus(pane: Pane, previous: PaneStatus, next: PaneStatus): void {
@@ -124,7 +129,9 @@ export class EvidenceCollector implements EvidencePort {
     const at = this.#deps.now();
     for (const row of this.#runningRows(pane.id)) {
       const verdict = closingVerdict(row, pane.status, this.#cardRole(row));
-      if (verdict) this.#settle(row, verdict, at);
+      // Many close a pane as soon as it has reported, and then move its card.
+      const mayBeAccepted = row.role === 'worker' && row.reports.done > 0 && verdict?.failureCategory === 'abandoned';
+      if (verdict && !mayBeAccepted) this.#settle(row, verdict, at);
       else this.#change(row, () => stamp(row, at));
     }
   }
