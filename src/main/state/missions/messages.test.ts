@@ -202,6 +202,14 @@ test('so does a message to a maestro that is still starting', async () => {
   expect(maestro.run.received).toEqual(['Blue']);
 });
 
+test('so does a question, which shows its choices only there', async () => {
+  const { state, snapshot } = maestroState({ missions: [aMission()] });
+  await state.missions.startMission('m1');
+  await state.panes.closePane(snapshot.panes[0]!.id);
+  state.missions.userAsked('m1', 'Which colour?', { choices: ['Blue', 'Green'] });
+  await expect.poll(() => snapshot.panes).toMatchObject([{ engine: 'maestro', missionId: 'm1' }]);
+});
+
 test('a message reaches its maestro also while no pane can be opened for the answer', async () => {
   const { state, maestro, snapshot } = maestroState({ missions: [aMission()] });
   await state.missions.startMission('m1');

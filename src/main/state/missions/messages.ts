@@ -225,7 +225,10 @@ export const createMessages = ({ state, store, now }: StateContext<Uses>): Missi
       else if (mission && mission.closeAskedAt !== null) setClose(mission, { closeAskedAt: null });
       state.watchdog?.askUser(missionId, { question, choices });
       state.maestros.news.userAsked(missionId, { closes });
-      state.maestroPanes?.setStatus(missionId, 'waiting_for_input'); // until the user's next message
+      const show = () => state.maestroPanes?.setStatus(missionId, 'waiting_for_input'); // until the user's next message
+      show();
+      // Its pane is the one place that shows the choices.
+      void state.maestros.showMaestro(missionId).then(() => awaitsUser(missionId) && show());
     },
 
     withdrawQuestion(missionId) {
