@@ -82,8 +82,13 @@ const commandOf = (args: readonly string[]) => args.find((arg, at) => !arg.start
 
 export const git = (folder: string, ...args: string[]): Promise<string> => runGit(folder, args);
 
-/** By the last two, git checks the signatures of commits with a program that the repository names. */
-const LOOK_SETTINGS = ['core.hooksPath=/dev/null', 'log.showSignature=false', 'format.pretty=medium'];
+/** By the two in the middle, git checks the signatures of commits with a program that the repository names. */
+const LOOK_SETTINGS = [
+  'core.hooksPath=/dev/null',
+  'log.showSignature=false',
+  'format.pretty=medium',
+  'core.quotePath=false', // else "ação.txt" is "a\303\247\303\243o.txt" to whoever reads it
+];
 
 /** These read the contents of files, each through its filter. A submodule has filters of its own; whether its commit has changed is seen all the same. */
 const COMPARING: Record<string, string[]> = {

@@ -29,7 +29,8 @@ test("a mission's branch is made, looked at and merged", async () => {
   const merge = () => call('git_merge', { from: 'mission/page' });
   expect(await merge()).toMatchObject({ code: 'MERGE_CONFLICT', message: expect.stringContaining(folder) });
   commit('page.html', 'Hello', folder);
-  expect((await call('git_diff', { ref: 'HEAD...mission/page' }))['diff']).toContain('page.html');
+  commit('página.html', 'Olá', folder);
+  expect((await call('git_diff', { ref: 'HEAD...mission/page' }))['diff']).toMatch(/page\.html.*página\.html/s);
   expect(await merge()).toEqual({ ok: true, message: 'mission/page → main', into: 'main' });
   expect(pushed('user:notify')).toEqual([]);
   git('checkout', '-qb', 'idea');
