@@ -54,11 +54,15 @@ test('a list that is slow to send rests, and its last state arrives all the same
     vi.advanceTimersByTime(1);
   };
   change(1);
-  change(2); // sent alone, to learn that it is this one
+  change(2);
   change(3);
-  change(4);
-  expect(sent).toHaveLength(2);
-  now += 400;
-  vi.advanceTimersByTime(400);
-  expect(sent.map(([, { boardCards }]) => boardCards[0])).toEqual([1, 2, 4]);
+  expect(sent).toHaveLength(1);
+  for (const last of [3, 5]) {
+    now += 400;
+    vi.advanceTimersByTime(400);
+    expect(sent.at(-1)).toEqual(['state:patch', { boardCards: [last] }]);
+    change(4);
+    change(5);
+  }
+  expect(sent).toHaveLength(3);
 });

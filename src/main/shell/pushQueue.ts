@@ -16,9 +16,9 @@ interface Waiting {
 }
 
 /**
- * The window's leg of the broadcast. A change to the state names whole lists, and agents change the same list many times
- * in a row, and a long one takes its time. So a list is sent once at the end of the turn, as it is then, and
- * a slow one rests in between. All other pushes go at once.
+ * A leg of the broadcast: to the window, or to web companions. A change to the state names whole lists, and agents change
+ * the same list many times in a row, and a long one takes its time. So a list is sent once at the end of the turn, as it is
+ * then, and a slow one rests in between. All other pushes go at once.
  */
 export class PushQueue {
   readonly #send: Send;
@@ -77,15 +77,21 @@ export class PushQueue {
     if (keys.length === 0) return;
     const start = this.#now();
     this.#send('state:patch', small);
+    const restUntil = this.#restAfter(start);
     // Which of them was slow shows when each goes alone, from the next time on.
-    if (this.#now() - start > SLOW_MS) for (const key of keys) this.#restUntil.set(key, 0);
+    if (restUntil) for (const key of keys) this.#restUntil.set(key, restUntil);
   }
 
   #sendTimed(key: Key, value: unknown): void {
     const start = this.#now();
     this.#send('state:patch', { [key]: value });
-    const end = this.#now();
-    if (end - start > SLOW_MS) this.#restUntil.set(key, end + REST * (end - start));
+    const restUntil = this.#restAfter(start);
+    if (restUntil) this.#restUntil.set(key, restUntil);
     else this.#restUntil.delete(key);
+  }
+
+  #restAfter(start: number): number | undefined {
+    const end = this.#now();
+    return end - start > SLOW_MS ? end + REST * (end - start) : undefined;
   }
 }

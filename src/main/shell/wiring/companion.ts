@@ -5,6 +5,8 @@ import type { SaasBridge } from '../../companion/server.ts';
 import type { BridgeStack, StackOptions, StartOptions } from '../../companion/stack.ts';
 import type { StreamServices } from '../../companion/streams/provider.ts';
 import { say } from '../../companion/texts.ts';
+import type { Listen } from '../broadcast.ts';
+import { PushQueue } from '../pushQueue.ts';
 
 const DEFAULT_PORT = 4820;
 
@@ -18,6 +20,14 @@ interface CompanionOptions
 
 /** The full token leaves the environment: with it, no pane or plug-in would need a scoped one. */
 export const takeBridgeToken = (env: NodeJS.ProcessEnv) => takeUntilRelaunch('EVU_BRIDGE_TOKEN', env);
+
+/** As the window hears of changes: to write out all cards of a year takes 0.2 s, in which no key would be heard. */
+const withoutHaste =
+  (listen: Listen): Listen =>
+  (name, listener) => {
+    const queue = new PushQueue((channel, payload) => listener(channel, payload as never));
+    return listen(name, (channel, payload) => queue.push(channel, payload));
+  };
 
 /** The bridge for a web companion and for plug-ins. None of its code is read until it starts. */
 export const wireCompanion = ({ env, token, browser, getWindow, listWindows, ...services }: CompanionOptions) => {
@@ -35,7 +45,7 @@ export const wireCompanion = ({ env, token, browser, getWindow, listWindows, ...
   const startBridgeStack = (options: StartOptions): Promise<SaasBridge> => {
     const started = import('../../companion/stack.ts').then(async (stack) => {
       running = await stack.startBridgeStack(
-        { ...services, streams, origins: env.EVU_BRIDGE_ORIGINS, usualPort },
+        { ...services, listen: withoutHaste(services.listen), streams, origins: env.EVU_BRIDGE_ORIGINS, usualPort },
         options,
       );
       services.state.attachRunningServices(running.services);
