@@ -2,8 +2,9 @@
  * Which links may be followed for an agent that has not chosen them itself. First net: only a plain link, as a click
  * would run whatever the page has attached. Second net: nothing in its label or address tells of an irreversible act.
  */
+import { decodeOrRaw } from '../common/decodeOrRaw.ts';
 import { labelRefusal } from './folding.ts';
-import { decodeOrRaw, paymentActOnIdentified } from './payment.ts';
+import { paymentActOnIdentified } from './payment.ts';
 import { matchesDestructiveLabel, matchesInUrl } from './terms.ts';
 
 /** What the browser knows of an element, whatever the page has written into it. */

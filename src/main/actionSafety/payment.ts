@@ -1,4 +1,5 @@
 /** What tells of moving money, in English and Portuguese. All words are folded already. */
+import { decodeOrRaw } from '../common/decodeOrRaw.ts';
 import { ALL_FOLDS, firstFound, type Fold, foldsForMatch } from './folding.ts';
 
 export const list = (entries: string): string[] => entries.split(/,\s+/);
@@ -104,14 +105,6 @@ const PAYMENT_READ_ONLY = new Set(
   data, format, utm, source, medium, campaign, ref, referrer, gclid, fbclid, id, ids`),
 );
 const PAYMENT_ID_SUFFIXES = list(`id, ids, no, num, number, ref, uuid, guid, sid, key, code, token, hash`);
-
-export const decodeOrRaw = (component: string): string => {
-  try {
-    return decodeURIComponent(component);
-  } catch {
-    return component;
-  }
-};
 
 const isYearToken = (token: string) => /^(19|20)\d\d$/.test(token);
 const isIdToken = (token: string) => !isYearToken(token) && /^(\d+|[\da-f]{8,}|(?=.*\d)[a-z\d]{6,})$/.test(token);

@@ -5,6 +5,7 @@ import { vendorKeysUnset } from '@halvek/adapters/evuAgent';
 import { versionOf } from './detect.ts';
 import { evuAgentBin } from './headless/claude.ts';
 import { commandExists } from '../common/program.ts';
+import { succeeds } from '../common/succeeds.ts';
 
 export interface EvuAgentHarness {
   installed: boolean;
@@ -36,11 +37,7 @@ export const detectEvuAgentHarness = async ({
   return { binPath, installed: true, version, versionOk: versionMatchesPin(version) };
 };
 
-const isExecutable = (path: string) =>
-  access(path, constants.X_OK).then(
-    () => true,
-    () => false,
-  );
+const isExecutable = (path: string) => succeeds(access(path, constants.X_OK));
 
 /** A pre-release is another version. */
 export const versionMatchesPin = (version: string | null): boolean =>

@@ -2,6 +2,7 @@
 import { existsSync } from 'node:fs';
 import { access, constants, mkdir, rename, rm } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
+import { succeeds } from '../common/succeeds.ts';
 import {
   asPattern,
   assertSafeGitRef,
@@ -308,9 +309,6 @@ export class WorktreeService extends Branches {
   }
 
   #succeeds(...args: string[]): Promise<boolean> {
-    return this.git(...args).then(
-      () => true,
-      () => false,
-    );
+    return succeeds(this.git(...args));
   }
 }

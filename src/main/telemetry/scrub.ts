@@ -1,3 +1,4 @@
+import { isObject } from '../common/jsonFields.ts';
 import { REDACTED, redactOvixState, type SecretShape } from '../ovix/redact.ts';
 
 type Fields = Record<string, unknown>;
@@ -15,15 +16,14 @@ const SHAPES: readonly SecretShape[] = [
   ],
 ];
 
-const isRecord = (value: unknown): value is Fields => typeof value === 'object' && value !== null;
 const without = (record: unknown, ...names: string[]) =>
-  isRecord(record) ? Object.fromEntries(Object.entries(record).filter(([name]) => !names.includes(name))) : record;
+  isObject(record) ? Object.fromEntries(Object.entries(record).filter(([name]) => !names.includes(name))) : record;
 
 const withoutVariables = (thrown: unknown) => {
-  if (!isRecord(thrown) || !Array.isArray(thrown.values)) return thrown;
+  if (!isObject(thrown) || !Array.isArray(thrown.values)) return thrown;
   const values = (thrown.values as unknown[]).map((value) => {
-    const stack = isRecord(value) ? value.stacktrace : undefined;
-    if (!isRecord(stack) || !Array.isArray(stack.frames)) return value;
+    const stack = isObject(value) ? value.stacktrace : undefined;
+    if (!isObject(stack) || !Array.isArray(stack.frames)) return value;
     return {
       ...(value as Fields),
       stacktrace: { ...stack, frames: stack.frames.map((frame) => without(frame, 'vars')) },
@@ -37,7 +37,7 @@ export const scrubSentryEvent = (event: object, secrets: readonly string[]): Fie
   const open = without(event, 'user', 'server_name') as Fields;
   if (open.request) open.request = without(open.request, 'cookies', 'headers', 'data', 'env');
   if (Array.isArray(open.breadcrumbs)) {
-    open.breadcrumbs = open.breadcrumbs.filter((crumb) => !isRecord(crumb) || crumb.category !== 'console');
+    open.breadcrumbs = open.breadcrumbs.filter((crumb) => !isObject(crumb) || crumb.category !== 'console');
   }
   if (open.exception) open.exception = withoutVariables(open.exception);
   if (open.threads) open.threads = withoutVariables(open.threads);

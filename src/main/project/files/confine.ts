@@ -1,6 +1,7 @@
 /** Keeps the paths that a companion or the assistant names inside the project, and away from its secrets. */
 import { lstat, realpath, stat } from 'node:fs/promises';
 import path from 'node:path';
+import { decodeOrRaw } from '../../common/decodeOrRaw.ts';
 import { SaasBridgeError } from '../../common/saasBridgeError.ts';
 
 /** In any letter case: on macOS and Windows ".GIT" is the same folder. */
@@ -27,17 +28,9 @@ export const notRegular = (relPath: string) =>
   new SaasBridgeError(400, 'BAD_REQUEST', `"${relPath}" is not a regular file.`);
 export const notFound = (message: string) => new SaasBridgeError(404, 'NOT_FOUND', message);
 
-const decoded = (text: string) => {
-  try {
-    return decodeURIComponent(text);
-  } catch {
-    return text; // a name with a "%" of its own
-  }
-};
-
 /** By the text alone, as it is and percent-decoded once and twice. Links are not followed. */
 export const resolveWithinRoot = (root: string, relPath: string): string => {
-  for (const form of [relPath, decoded(relPath), decoded(decoded(relPath))]) {
+  for (const form of [relPath, decodeOrRaw(relPath), decodeOrRaw(decodeOrRaw(relPath))]) {
     if (form.includes('\0')) throw forbidden('Path contains a null byte.');
     if (path.isAbsolute(form) || /^[a-z]:[/\\]/i.test(form)) {
       throw forbidden('Absolute paths are not allowed — pass a path relative to the workspace root.');

@@ -3,6 +3,7 @@ import { existsSync } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { succeeds } from '../../common/succeeds.ts';
 import { git } from '../git.ts';
 
 export interface Checkout {
@@ -68,7 +69,4 @@ const writtenAt = async ({ gitFolder }: Checkout): Promise<number> => {
 };
 
 export const hasNothingStaged = ({ top }: Checkout): Promise<boolean> =>
-  git(top, 'diff-index', '--cached', '--quiet', 'HEAD', '--').then(
-    () => true,
-    () => false,
-  );
+  succeeds(git(top, 'diff-index', '--cached', '--quiet', 'HEAD', '--'));

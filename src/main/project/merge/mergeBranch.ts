@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import { readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { succeeds } from '../../common/succeeds.ts';
 import { BRANCHES } from '../branches.ts';
 import { git, GitError, modifiedFiles, runGit } from '../git.ts';
 import { type Checkout, hasNothingStaged, lockOf, whenSteady, whenUnlocked } from './checkout.ts';
@@ -201,12 +202,6 @@ const commitOf = async (top: string, name: string) =>
 /** The commit when there is no branch. */
 const checkedOutIn = async (top: string) =>
   (await git(top, 'branch', '--show-current')).trim() || (await commitOf(top, 'HEAD'));
-
-const succeeds = (work: Promise<unknown>): Promise<boolean> =>
-  work.then(
-    () => true,
-    () => false,
-  );
 
 const hasCommit = (top: string, commit: string, holder = 'HEAD'): Promise<boolean> =>
   succeeds(git(top, 'merge-base', '--is-ancestor', commit, holder));

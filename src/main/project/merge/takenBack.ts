@@ -2,6 +2,7 @@
  * What the user has taken back on their branch since a mission's began. Git goes by commits alone: it would bring what they
  * dropped once more, and not bring again what they reverted.
  */
+import { succeeds } from '../../common/succeeds.ts';
 import { git } from '../git.ts';
 import { bringsNothing } from './plan.ts';
 
@@ -11,11 +12,7 @@ export interface Tips {
 }
 
 const isIn = async (top: string, commit: string, branch: string): Promise<boolean> =>
-  commit === branch ||
-  git(top, 'merge-base', '--is-ancestor', commit, branch).then(
-    () => true,
-    () => false,
-  );
+  commit === branch || succeeds(git(top, 'merge-base', '--is-ancestor', commit, branch));
 
 /**
  * The user's last commit that the branch has taken over since it began, by a merge or a rebase, when they have dropped it

@@ -1,5 +1,6 @@
 import { lstat, readFile, readlink, rmdir, unlink } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
+import { succeeds } from '../../common/succeeds.ts';
 import { git, runGit } from '../git.ts';
 import { type Change, changesInIndex, type FileVersion, type MergePlan, SUBMODULE } from './plan.ts';
 
@@ -77,12 +78,6 @@ const removeEmptyFolders = async (top: string, folder: string): Promise<void> =>
   if (folder === '.') return;
   if (await succeeds(rmdir(join(top, folder)))) await removeEmptyFolders(top, dirname(folder));
 };
-
-const succeeds = (work: Promise<unknown>): Promise<boolean> =>
-  work.then(
-    () => true,
-    () => false,
-  );
 
 /**
  * The paths at which a file of the merge lies, or the beginning of what may be cut there: on a full disk, that is also a

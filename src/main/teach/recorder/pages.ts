@@ -1,27 +1,20 @@
 import { BOT_TEACH_PAGE_MAX } from '@halvek/shared/domain/teach/step';
 import { isWebUrl } from '@halvek/shared/domain/web/account';
+import { decodeOrRaw } from '../../common/decodeOrRaw.ts';
 import { isSensitiveOvixKey, scrubOvixSecrets } from '../../ovix/redact.ts';
 import { teachText } from '../text.ts';
 
 const ID_SEGMENT = /^(?:\d+|[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}|[\da-f]{8,}|(?=.*\d)[\w-]{16,})$/i;
 
-const decoded = (segment: string): string => {
-  try {
-    return decodeURIComponent(segment);
-  } catch {
-    return segment;
-  }
-};
-
 export const pathSegments = (url: string): string[] =>
-  (URL.parse(url)?.pathname ?? '').split('/').filter(Boolean).map(decoded);
+  (URL.parse(url)?.pathname ?? '').split('/').filter(Boolean).map(decodeOrRaw);
 
 /** Origin and path, with "*" for the segments that look like ids or that `wild` names. Empty for no web address. */
 export const pagePattern = (url: string, wild?: (segment: string) => boolean): string => {
   if (!isWebUrl(url)) return '';
   const { origin, pathname } = new URL(url);
   const varies = (segment: string) => ID_SEGMENT.test(segment) || wild?.(segment);
-  const path = pathname.replace(/[^/]+/g, (segment) => (varies(decoded(segment)) ? '*' : segment));
+  const path = pathname.replace(/[^/]+/g, (segment) => (varies(decodeOrRaw(segment)) ? '*' : segment));
   return teachText(origin + path, BOT_TEACH_PAGE_MAX);
 };
 
@@ -35,7 +28,7 @@ const isOneTime = (name: string, value: string): boolean => {
   return !isPlain || (isCode && /^\d{6,}$/.test(value));
 };
 const isSecretPart = (part: string): boolean => {
-  const [name = '', ...rest] = part.split('=').map(decoded);
+  const [name = '', ...rest] = part.split('=').map(decodeOrRaw);
   const value = rest.join('=');
   return (
     SESSION_NAME.test(name) || isSensitiveOvixKey(name) || isOneTime(name, value) || scrubOvixSecrets(value) !== value
