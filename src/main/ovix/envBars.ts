@@ -24,3 +24,9 @@ export const gateNum = (name: string, raw: string | undefined, fallback: number)
   warnThresholdOnce(name, raw, `is below the shared gate floor — raised to ${OVIX_MIN_GATE_THRESHOLD}`);
   return OVIX_MIN_GATE_THRESHOLD;
 };
+
+/** A value that is no number in this range gives the default, silently. */
+export const numberFromEnv = (name: string, fallback: number, min: number, max: number, env = process.env): number => {
+  const value = Number(env[name]?.trim() || NaN);
+  return value >= min && value <= max ? Math.round(value) : fallback;
+};

@@ -2,7 +2,7 @@
 import { imageCapabilityOf } from '@halvek/shared/domain/image';
 import type { CapableImageModel } from '../../cli/images/models.ts';
 import { peerText } from '../../common/untrustedText.ts';
-import { gateNum } from '../../ovix/envBars.ts';
+import { gateNum, numberFromEnv } from '../../ovix/envBars.ts';
 import { ovixChoice, ovixNoul, type OvixPort } from '../../ovix/port.ts';
 
 /** Covers the first call after a pause, which is much slower than a warm one. */
@@ -10,10 +10,9 @@ export const DEADLINE_MS = 3000;
 
 export const imageGate = (env: NodeJS.ProcessEnv = process.env) => {
   const bar = (name: string, standard: number) => gateNum(name, env[name], standard);
-  const waitMs = Number(env.EVU_OVIX_WANTS_IMAGE_WAIT_MS);
   return {
     wantsImageNoul: bar('EVU_OVIX_WANTS_IMAGE_NOUL', 0.85),
-    wantsImageWaitMs: waitMs >= 100 && waitMs <= DEADLINE_MS ? Math.round(waitMs) : 1200,
+    wantsImageWaitMs: numberFromEnv('EVU_OVIX_WANTS_IMAGE_WAIT_MS', 1200, 100, DEADLINE_MS, env),
     whichModelConfidence: bar('EVU_OVIX_WHICH_IMAGE_MODEL_CONFIDENCE', 0.85),
     fitsGuard: bar('EVU_OVIX_IMAGE_MODEL_FITS_GUARD', 0.7),
   };

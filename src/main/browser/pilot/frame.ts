@@ -1,6 +1,6 @@
 /** What the decided steps of the maestro and of bots share: the bars, the common questions, the order of planning. */
 import { OVIX_DEFAULT_GATE, type OvixGates } from '../../ovix/gate.ts';
-import { gateNum } from '../../ovix/envBars.ts';
+import { gateNum, numberFromEnv } from '../../ovix/envBars.ts';
 import { type OvixAsk, ovixChoice, type OvixDecision, ovixNoul, ovixRubricLevel, ovixScore } from '../../ovix/port.ts';
 import type { OvixNoulQuestion, OvixQuestions } from '../../ovix/protocol.ts';
 
@@ -14,12 +14,6 @@ export const PAGE_RELEVANCE_RUBRIC = [
   'most of the answer is on this page',
   'this page fully answers the goal',
 ];
-
-/** A value that is no number in this range gives the default, silently. */
-export const numberFromEnv = (name: string, fallback: number, min: number, max: number): number => {
-  const value = Number(process.env[name]?.trim() || NaN);
-  return value >= min && value <= max ? Math.round(value) : fallback;
-};
 
 export type StepConfig = ReturnType<typeof stepConfig>;
 export const stepConfig = (prefix: string, deadlineName: string) => {

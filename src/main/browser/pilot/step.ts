@@ -2,6 +2,7 @@
 import { cutText } from '@halvek/shared/values';
 import { ACTIVATION_REASONS, vetActivation } from '../../actionSafety/links.ts';
 import { urlWithoutQuery } from '../../actionSafety/urlWithoutQuery.ts';
+import { numberFromEnv } from '../../ovix/envBars.ts';
 import type { OvixAsk, OvixDecision, OvixPort } from '../../ovix/port.ts';
 import type { PageProbe } from '../page/contract.ts';
 import type { BrowserPlan, BrowserRefusal, StepRequest } from './contract.ts';
@@ -12,7 +13,6 @@ import {
   MAX_TITLE_CHARS,
   MORE_BELOW,
   noul,
-  numberFromEnv,
   PAGE_RELEVANCE,
   reachable,
   readDecision,

@@ -1,13 +1,7 @@
 /** All questions about one scene, for one ask of the decision service. It is told nothing of what is withheld. */
-import {
-  askSettings,
-  MAX_GOAL_CHARS,
-  MAX_TITLE_CHARS,
-  noul,
-  numberFromEnv,
-  stepConfig,
-} from '../../browser/pilot/frame.ts';
+import { askSettings, MAX_GOAL_CHARS, MAX_TITLE_CHARS, noul, stepConfig } from '../../browser/pilot/frame.ts';
 import { peerText } from '../../common/untrustedText.ts';
+import { numberFromEnv } from '../../ovix/envBars.ts';
 import type { OvixGates } from '../../ovix/gate.ts';
 import type { OvixAsk } from '../../ovix/port.ts';
 import type { OvixQuestions } from '../../ovix/protocol.ts';

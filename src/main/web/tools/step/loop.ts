@@ -1,5 +1,6 @@
-import { numberFromEnv, SCROLL_DELTA, stepConfig } from '../../../browser/pilot/frame.ts';
+import { SCROLL_DELTA, stepConfig } from '../../../browser/pilot/frame.ts';
 import { DomainError } from '../../../common/domainError.ts';
+import { numberFromEnv } from '../../../ovix/envBars.ts';
 import type { OvixPort } from '../../../ovix/port.ts';
 import { WebSessionError } from '../../../state/core/errors.ts';
 import { webStateToken } from '../../elementWindows.ts';
