@@ -67,4 +67,3 @@ export const startWebSite = async (tls?: { key: string | Buffer; cert: string | 
   };
   return site;
 };
-export type WebSite = Awaited<ReturnType<typeof startWebSite>>;

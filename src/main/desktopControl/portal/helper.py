@@ -1,6 +1,7 @@
 """Speaks to the XDG desktop portal for the app: one JSON object a line on standard input and output (transport.ts).
 
 It keeps one Remote Desktop session, and ends when its input does: so also when the app is killed.
+The tests have a stand-in for the portal; after a change here, run test/peers/portal/tryRealPortal.py against GNOME's own.
 """
 import ctypes
 import itertools
