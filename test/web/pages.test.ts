@@ -731,6 +731,30 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
     expect(await it.inPage('document.querySelector("output").value')).toBe('1384,50 24.12 5 12 Anna 14');
   });
 
+  test('a bot is told what a page says to its acts, also in a message that soon vanishes, and that it says nothing', async () => {
+    const list = await it.list(
+      '/reserve',
+      `<p>Room 12</p><form>Nights <input aria-label="Nights"> <b></b> <button>Reserve</button></form><button>Help</button><p id="toast"></p>
+      <script>document.forms[0].onsubmit = (event) => {
+        event.preventDefault();
+        const isMissing = !event.target[0].value;
+        document.querySelector('b').textContent = isMissing ? 'Say how many' : '';
+        if (!isMissing) toast.textContent = 'Reserved';
+      }</script>`,
+    );
+    expect(list.page).not.toContain('\n[text]');
+    const textAfter = async (name: string, action: string, more = {}) =>
+      /^\[text\] (.*)<\/web_page/ms.exec((await act(list, name, action, more)).page)![1]!.trim();
+    const none = 'none is new since your last look';
+    expect(await textAfter('Reserve', 'click')).toBe('new since your last look:\nNights Say how many Reserve');
+    expect(await textAfter('Nights', 'type', { text: '2' })).toBe(none);
+    const reserved = 'new since your last look:\nReserved';
+    expect(await textAfter('Reserve', 'click')).toBe(reserved);
+    await it.inPage('toast.textContent = ""');
+    expect(await textAfter('Reserve', 'click')).toBe(reserved);
+    expect(await textAfter('Help', 'click')).toBe(none);
+  });
+
   test('a page that saves a field on its change has it once a bot has typed, and only once', async () => {
     const list = await it.list(
       '/saves',

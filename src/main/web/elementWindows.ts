@@ -131,7 +131,7 @@ const AMONG_AMOUNTS = String.raw`∞|\d+[.,]\d+(?= (?:${AMOUNT}))|\d+ (?:of|de) 
 export const PASSING = new RegExp(`(?:${AMOUNT})(?: (?:${AMONG_AMOUNTS}))*`, 'gu');
 /** A name that is cut ends with digests of the whole, which leave them out, too, and the second one also its prices. */
 const DIGESTS = /…#\w+(?:-(\w+))?$/;
-const steady = (text: string) => DIGESTS.exec(text)?.[0] ?? text.replace(PASSING, '');
+export const steady = (text: string) => DIGESTS.exec(text)?.[0] ?? text.replace(PASSING, '');
 
 /** Prices change by themselves as well, some many times a second, and the sign of their last change with them. */
 export const PRICES =

@@ -31,6 +31,7 @@ import {
   windowAt,
 } from './elementWindows.ts';
 import { requestNotFound, type WebLogins } from './logins.ts';
+import { NewText } from './newText.ts';
 import { noteHeard } from './tools/news.ts';
 import { type ActionAsk, resolveAction, resolveUploadTarget } from './targets.ts';
 
@@ -46,6 +47,8 @@ export type WebListing = WebPageElements & {
   frames: WebFrame[];
   /** The whole page, numbered by positions. A taught skill looks for its controls there. */
   scan: WebPageScan;
+  /** See `NewText`. Only for whoever tells it to the bot. */
+  takeNewText: () => string | null;
 } & Pick<
     WebPageScan,
     'alerts' | 'document' | 'captions' | 'submitters' | 'media' | 'mediaByNode' | 'gallery' | 'pictureDiag'
@@ -103,6 +106,7 @@ export const webSessionToolPort = (
   /** By bot and account, and then by token, the oldest first. */
   const windows = new Map<string, Map<string, HeldWindow>>();
   const keyOf = ({ botId }: WebCaller, accountId: string) => `${botId} ${accountId}`;
+  const newText = new NewText();
   /** By account, how often each bot has acted in its window. */
   const acts = new Map<string, Map<string, number>>();
   const log = (line: string) => console.info(`[web-sessions] ${line}`);
@@ -224,7 +228,9 @@ export const webSessionToolPort = (
     permitActing(caller, accountId);
     const act = async () => {
       const account = mayAct();
-      return work(account, await scanOnSite(account), { signal: caller.signal, mayAct });
+      const scan = await scanOnSite(account);
+      newText.forgetGone(keyOf(caller, accountId), scan);
+      return work(account, scan, { signal: caller.signal, mayAct });
     };
     /** Nothing has reached a page that was found changed, and many draw the very same anew right after each step. */
     const onceMore = (error: unknown) => {
@@ -316,6 +322,7 @@ export const webSessionToolPort = (
       .map(({ next, url, ...frame }) => ({ ...frame, next: next - first, url: url.length <= MAX_LINK ? url : '' }));
     return {
       ...record,
+      takeNewText: () => newText.take(keyOf(caller, accountId), scan),
       alerts: scan.alerts,
       document: scan.document,
       fields: [...fields.filter(({ index }) => !fixed.some((one) => one.index === index)), ...fixed],

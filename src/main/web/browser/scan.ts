@@ -107,6 +107,8 @@ export type WebPageScan = z.infer<typeof Scan> & {
   personStepsAfter: number;
   /** It may show more than it did. */
   stillLoads: boolean;
+  /** What a person sees there, without what they have typed. */
+  text: string;
   /** What it said in dialogs of its own after an act. The person would have seen them. */
   alerts?: string[];
 };
@@ -136,5 +138,7 @@ export const scanPage = async (
   const sample = await settleAndSample(run, limits, signal);
   listed.set(pane, pane.page());
   const scan = Scan.parse(await runPatiently(run, scanScript(gallery, places), signal));
-  return { ...scan, paneId: pane.id, personSteps, personStepsAfter: pane.personSteps, stillLoads: stillLoads(sample) };
+  const { text } = sample;
+  const [paneId, personStepsAfter] = [pane.id, pane.personSteps];
+  return { ...scan, paneId, personSteps, personStepsAfter, stillLoads: stillLoads(sample), text };
 };

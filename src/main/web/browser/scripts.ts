@@ -4,12 +4,7 @@ import {
   WEB_CREDENTIAL_WORD,
   webPlainText,
 } from '@halvek/shared/domain/web/credentialText';
-import {
-  MAX_WEB_ELEMENT_NAME,
-  MAX_WEB_ELEMENTS,
-  MAX_WEB_PROBE_TEXT,
-  MAX_WEB_SCAN_ELEMENTS,
-} from '@halvek/shared/domain/web/page';
+import { MAX_WEB_ELEMENT_NAME, MAX_WEB_ELEMENTS, MAX_WEB_SCAN_ELEMENTS } from '@halvek/shared/domain/web/page';
 import { pageFolder } from '../../../runtime/pageFolder.ts';
 import { DRAWN_PAGE, HANDS_WORLD } from '../../../runtime/hands.ts';
 import { PASSING, PAYING, PRICES } from '../elementWindows.ts';
@@ -33,8 +28,11 @@ const config: PreludeConfig = {
 export const webPagePrelude = (): string =>
   `${pageFunction('pictures')}(${pageFunction('captions')}(${pageFunction('surroundings')}(${pageFunction('visibility')}(${pageFunction('clickable')}(${pageFunction('elements')}(${JSON.stringify(config)}, ${String(webPlainText)}, ${DRAWN_PAGE}))))))`;
 
-/** One character more than is kept tells that the text was cut. */
-export const readScript = (): string => `${pageFunction('text')}(${webPagePrelude()}, ${MAX_WEB_PROBE_TEXT + 1})`;
+/** Far more than a bot is given at once: what an act has changed can stand at the end of a long page. */
+const MAX_READ = 100_000;
+export const WITHHELD_BOX = '[a box the user types into — contents withheld by Halvek Evu]';
+export const readScript = (): string =>
+  `${pageFunction('text')}(${webPagePrelude()}, ${MAX_READ}, ${JSON.stringify(WITHHELD_BOX)})`;
 
 /** A function that is given the prelude, see `page/months.ts`. */
 export const WEB_PAGE_MONTHS = pageFunction('months');

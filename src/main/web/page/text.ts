@@ -2,9 +2,8 @@ import type { PageSample } from './contract.ts';
 import type { Prelude } from './pictures.ts';
 
 /** The text that a person sees, without what they have typed. */
-export const text = (page: Prelude, max: number): PageSample => {
+export const text = (page: Prelude, max: number, withheldBox: string): PageSample => {
   const { get } = page;
-  const WITHHELD_BOX = '[a box the user types into — contents withheld by Halvek Evu]';
   /** What is told in place of an element, or is read from the frame that it holds. */
   const instead = new Map<Element, string>();
   const aboveThose = new Set<Element>();
@@ -16,11 +15,11 @@ export const text = (page: Prelude, max: number): PageSample => {
     isParsing ||= get(document, 'readyState') === 'loading';
     const body = get(document, 'body');
     if (!body) return '';
-    if (page.isEditable(document)) return WITHHELD_BOX;
+    if (page.isEditable(document)) return withheldBox;
     let isPlain = !page.isDeep(body);
     const special = new Set(page.all(body, 'select,iframe,frame,embed,object')); // asking each element costs more
     for (const element of page.all(body, '*')) {
-      if (page.mayHoldTypedText(element)) instead.set(element, WITHHELD_BOX);
+      if (page.mayHoldTypedText(element)) instead.set(element, withheldBox);
       else if (!special.has(element)) continue;
       else if (page.isClosedList(element)) instead.set(element, page.chosenIn(element).join(', '));
       else if (page.isFrame(element) && page.visible(element)) instead.set(element, frameText(element));

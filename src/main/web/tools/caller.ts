@@ -106,7 +106,7 @@ export const elementsResult = (kind: FenceKind, page: WebListing, next: string) 
     ...(window && { window }),
     readAt,
     untrusted: true,
-    page: wrapWebPage(kind, page),
+    page: wrapWebPage(kind, { ...page, newText: page.takeNewText() }),
     next: `${page.scan.stillLoads ? WHILE_LOADING : ''}${
       actionsAllowed
         ? next

@@ -64,6 +64,7 @@ const windowNote = (window: WebPageWindow | undefined): string => {
 interface FencedElements {
   stateToken: string;
   alerts?: string[] | undefined;
+  newText?: string | null;
   elements: WebElement[];
   fields?: WebField[];
   lists?: WebList[];
@@ -195,6 +196,10 @@ const elementsSection = (page: FencedElements): string => {
 };
 
 const MAX_ALERT = 500;
+const MAX_NEW_TEXT = 1500;
+
+const newTextOf = (text: string): string =>
+  text ? `new since your last look:\n${neutralizeWeb(text, MAX_NEW_TEXT)}` : 'none is new since your last look';
 
 type FencedPage = { accountId: string; finalUrl: string; title: string; truncated: boolean } & (
   | { text: string }
@@ -204,7 +209,8 @@ type FencedPage = { accountId: string; finalUrl: string; title: string; truncate
 const bodyOf = (page: FencedPage): string => {
   if ('elements' in page) {
     const said = (page.alerts ?? []).map((text) => `[alert] the page said ${quote(text, MAX_ALERT)}\n`);
-    return `[stateToken] ${attr(page.stateToken)}\n${said.join('')}${elementsSection(page)}`;
+    const text = page.newText == null ? '' : `[text] ${newTextOf(page.newText)}\n`;
+    return `[stateToken] ${attr(page.stateToken)}\n${said.join('')}${elementsSection(page)}${text}`;
   }
   const text = neutralizeWeb(page.text);
   return `[text]\n${text}${page.truncated && !text.endsWith(TRUNCATION_NOTICE) ? TRUNCATION_NOTICE : ''}`;

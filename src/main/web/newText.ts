@@ -1,0 +1,53 @@
+import type { WebPageScan } from './browser/scan.ts';
+import { WITHHELD_BOX } from './browser/scripts.ts';
+import { steady } from './elementWindows.ts';
+
+type Page = Pick<WebPageScan, 'document' | 'text' | 'elements' | 'captions' | 'lists' | 'alerts'>;
+
+/** A new page has thousands, and each is looked through for the names of its controls. */
+const MAX_LINES = 300;
+
+const linesOf = ({ text }: Pick<Page, 'text'>): string[] =>
+  text
+    .replaceAll(WITHHELD_BOX, '')
+    .split('\n')
+    .map((line) => line.replace(/\s+/g, ' ').trim());
+
+/** Without what the list of its controls says already. */
+const besidesControls = (lines: string[], { elements, captions, lists }: Page): string[] => {
+  const told = [elements.map(({ name }) => name), captions.map(({ text }) => text), lists.map(({ chosen }) => chosen)];
+  const names = new Set(told.flat(2).filter((name) => /\p{L}/u.test(name)));
+  const longestFirst = [...names].sort((a, b) => b.length - a.length);
+  const restOf = (line: string) => longestFirst.reduce((rest, name) => rest.replaceAll(name, ' '), line);
+  return lines
+    .filter((line) => !names.has(line))
+    .slice(0, MAX_LINES)
+    .filter((line) => /[\p{L}\p{N}]/u.test(restOf(line)));
+};
+
+/**
+ * What a page says to an act: "Name is required", a total, "Order 123 received". No list of controls has it, and another load
+ * of the page would not show it any more.
+ */
+export class NewText {
+  /** What each bot was told of each account last. */
+  readonly #known = new Map<string, { document: number; lines: Set<string> }>();
+
+  /** What has gone since then is new when it comes again: "Added to the cart". */
+  forgetGone(who: string, page: Page): void {
+    const now = new Set(linesOf(page).map(steady));
+    const known = this.#known.get(who);
+    if (known) known.lines = known.lines.intersection(now);
+  }
+
+  /** What is new since the bot was told last. null for a page that it has just opened: it reads that by another tool. */
+  take(who: string, page: Page): string | null {
+    const known = this.#known.get(who);
+    const lines = linesOf(page);
+    this.#known.set(who, { document: page.document, lines: new Set(lines.map(steady)) });
+    const isSamePage = known?.document === page.document;
+    if (!isSamePage && !page.alerts) return null;
+    const isNew = (line: string) => line !== '' && !(isSamePage && known.lines.has(steady(line)));
+    return besidesControls([...new Set(lines)].filter(isNew), page).join('\n');
+  }
+}
