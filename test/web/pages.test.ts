@@ -232,7 +232,7 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
         let last = -1000;
         price.onfocus = seat.onfocus = () => document.querySelector('div').focus();
         row.onclick = () => {
-          row.ariaSelected = row.ariaSelected !== 'true';
+          row.ariaSelected = price.ariaSelected = row.ariaSelected !== 'true';
           count.innerText = row.ariaSelected === 'true' ? '1 row selected' : '';
         };
         price.onmouseup = ({ timeStamp }) => {

@@ -70,7 +70,8 @@ export const steps = (page: Prelude): Steps => {
   const cellNow = (element: Element) => ({
     element,
     markup: get(element, 'outerHTML'),
-    selection: [element, page.closest(element, ROWS)].map((one) => one && page.attr(one, 'aria-selected')).join(' '),
+    content: get(element, 'innerHTML'),
+    isInSelected: page.closest(element, `:is(${ROWS})[aria-selected=true]`) !== null,
     words: page.fingerprint(unnumbered(page.withoutPassing(page.textIn(document.body)))),
   });
   /** The cell of a table that was pressed last, as it was before. */
@@ -184,11 +185,12 @@ export const steps = (page: Prelude): Steps => {
     isClosed: (index, x, y) =>
       on<{ isClosed: boolean }>(index, 'detached', (element) => {
         const [last, now, at] = [lastCell(), cellNow(element), focused()];
-        // Many a table tells how many rows are selected.
+        // Many a table marks each cell of a selected row, and tells how many are selected.
         const isSame =
           last?.element === element &&
-          last.markup === now.markup &&
-          (last.words === now.words || last.selection !== now.selection);
+          (last.isInSelected === now.isInSelected
+            ? last.markup === now.markup && last.words === now.words
+            : last.content === now.content);
         return { ok: true, isClosed: isSame && page.isHit(element, x, y) && !(at && page.isTextEntry(at)) };
       }),
 
