@@ -20,14 +20,16 @@ export const clickable = (before: Elements) => {
   /** What is higher is a panel. */
   const MAX_HEIGHT = innerHeight / 2;
 
-  const isNamed = (element: Element) =>
-    /\S/.test(before.textIn(element)) ||
+  const isNamed = (element: Element, words = /\S/) =>
+    words.test(before.textIn(element)) ||
     [element, ...all(element, '[title],[aria-label],[alt]')].some((one) =>
       ['title', 'aria-label', 'alt'].some((name) => attr(one, name)?.trim()),
     );
-  /** The box around it only leads to the same. */
+  /** The box around it only leads to the same. An arrow before its words does not: it opens a folder. */
   const standsForBox = (control: Element) =>
-    before.isTextEntry(control) || tag(control) === 'select' || (matches(control, 'a,[role=link]') && isNamed(control));
+    before.isTextEntry(control) ||
+    tag(control) === 'select' ||
+    (matches(control, 'a,[role=link]') && isNamed(control, /[\p{L}\p{N}]/u));
   /** What the little arrow before it opens in a tree. */
   const folderOf = (arrow: Element): Element | null => {
     const next: Element | null = get(arrow, 'nextElementSibling');
