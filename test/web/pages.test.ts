@@ -734,10 +734,13 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
   });
 
   test('a bot is told what a page says to its acts, also in a message that soon vanishes, and that it says nothing', async () => {
+    it.guards.probeSettleMaxMs = 60_000; // nobody waits for the clock
     const list = await it.list(
       '/reserve',
-      `<p>Room 12</p><form>Nights <input aria-label="Nights"> <b></b> <button>Reserve</button></form><button>Help</button><p id="toast"></p>
-      <script>document.forms[0].onsubmit = (event) => {
+      `<p>Room 12</p><form>Nights <input aria-label="Nights"> <b></b> <button>Reserve</button></form><button>Help</button><p id="toast"></p><i></i>
+      <script>let seconds = 10;
+      setInterval(() => { document.querySelector('i').textContent = 'Held for 0:09:' + (10 + ++seconds % 50); }, 20);
+      document.forms[0].onsubmit = (event) => {
         event.preventDefault();
         const isMissing = !event.target[0].value;
         document.querySelector('b').textContent = isMissing ? 'Say how many' : '';

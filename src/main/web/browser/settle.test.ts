@@ -14,6 +14,12 @@ const page = (text: string, hasControls = false): PageSample => ({
 
 test.each([
   ['draws itself late', [page(''), page('Loading…'), page('Desk, 120 EUR')], 'Desk, 120 EUR', false],
+  [
+    'has its head first',
+    [page('Your account\n\nLoading…'), page('Your account\n\nBalance 12')],
+    'Your account\n\nBalance 12',
+    false,
+  ],
   ['has only icons to press', [page('', true), page('Too late')], '', false],
   ['has other letters', [page('Заказов нет'), page('Too late')], 'Заказов нет', false],
   ['never shows anything', [page('')], '', true],

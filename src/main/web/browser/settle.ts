@@ -26,10 +26,12 @@ export const runPatiently = async (run: RunScript, script: string, signal: Abort
   }
 };
 
-const ANNOUNCES = /^[^\p{L}\p{N}]*((loading|please wait|carregando|aguarde)\b.{0,60})?$/iu;
+const SAYS_NOTHING = /^[^\p{L}\p{N}]*$/u;
+/** Many a page has its head already. */
+const ANNOUNCES = /^[^\p{L}\p{N}\n]*(loading|please wait|carregando|aguarde)\b.{0,60}$/imu;
 /** Such a page has not begun to draw itself, or is still arriving: nothing follows from what it lacks. */
 export const stillLoads = ({ isParsing, hasControls, text }: PageSample): boolean =>
-  isParsing || (!hasControls && ANNOUNCES.test(text.trim()));
+  isParsing || (!hasControls && (SAYS_NOTHING.test(text) || ANNOUNCES.test(text)));
 
 /**
  * Right after its load a page is often an empty skeleton, which looks signed out. So this waits until it shows something, and

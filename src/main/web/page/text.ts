@@ -46,7 +46,7 @@ export const text = (page: Prelude, max: number, withheldBox: string): PageSampl
     url: location.href,
     title: get(document, 'title').slice(0, 300).toWellFormed(),
     text: whole.slice(0, max),
-    digest: page.fingerprint(whole),
+    digest: page.fingerprint(whole.replace(/\d+(:\d\d)+/g, '')),
     isParsing,
     hasControls: whole.length < 100 && page.all(document, 'a[href],button,input,select,textarea').some(page.visible),
   };
