@@ -46,7 +46,7 @@ const openWindow = (options: MainWindowOptions): Promise<Window> => {
   const { desktop, mainWindow, services } = options;
   return desktop.openWindow({
     bounds: SIZE,
-    rowwise: ['app:snapshot', 'state:patch'],
+    rowwise: ['app:snapshot', 'workspace:open', 'state:patch'],
     toldLists: TOLD_LISTS,
     opened: (window) => {
       mainWindow.last = window;

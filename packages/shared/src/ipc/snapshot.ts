@@ -48,6 +48,15 @@ export const AppSnapshot = z.object({
 });
 export type AppSnapshot = z.infer<typeof AppSnapshot>;
 
+/** Checked when they were read or made. A check would copy them, and the window's bridge knows them by their identity. */
+const asTheyAre = <Row>() => z.custom<Row[]>(Array.isArray).default([]);
+
+/** The whole state as the page gets it. */
+export const SnapshotReply = AppSnapshot.extend({
+  boardColumns: asTheyAre<BoardColumn>(),
+  boardCards: asTheyAre<BoardCard>(),
+});
+
 /** What missions can choose from: agents, squads, recipes and skills. */
 export const Catalog = z.object({
   agents: z.array(Agent),

@@ -1,7 +1,7 @@
 import type { Handlers } from '@halvek/shared/ipc/channels/index';
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { Window } from '../../../runtime/window.ts';
-import { testState } from '../../state/testing.ts';
+import { aCard, testState } from '../../state/testing.ts';
 import { PaneError } from '../../state/core/errors.ts';
 import { stateHandlers } from '../../state/handlers.ts';
 import { answerWith } from './registry.ts';
@@ -54,4 +54,18 @@ test.each([
 test('without a window, a dialog answers as if cancelled', async () => {
   const handlers = stateHandlers(testState().state, () => null);
   expect(await answer(handlers, 'workspace:pick')).toEqual({ ok: true, data: null });
+});
+
+test.each([
+  ['app:snapshot', undefined],
+  ['workspace:open', { path: import.meta.dirname }],
+])('%s answers with the very cards of the state: the window would get 10,000 copies anew', async (channel, input) => {
+  const { state } = testState({ boardCards: [aCard()] });
+  const reply = await answer(
+    stateHandlers(state, () => null),
+    channel,
+    input,
+  );
+  expect(reply).toMatchObject({ ok: true });
+  expect((reply as { data: any }).data.boardCards[0]).toBe(state.get().boardCards[0]);
 });

@@ -1,19 +1,12 @@
 import { z } from 'zod';
 import { VendorAdapterId } from '../../domain/adapter.ts';
-import type { BoardCard, BoardColumn } from '../../domain/board.ts';
 import { CliInfo } from '../../domain/cliInfo.ts';
 import { ClaudeBilling, EvuUsageSummary, ProviderSubscriptionUsage } from '../../domain/subscriptionUsage.ts';
 import { channel } from '../channel.ts';
-import { AppSnapshot, Catalog } from '../snapshot.ts';
-
-/** Checked when they were read or made. A check would copy them, and the window's bridge knows them by their identity. */
-const asTheyAre = <Row>() => z.custom<Row[]>(Array.isArray).default([]);
+import { Catalog, SnapshotReply } from '../snapshot.ts';
 
 export const appChannels = {
-  'app:snapshot': channel(
-    z.void(),
-    AppSnapshot.extend({ boardCards: asTheyAre<BoardCard>(), boardColumns: asTheyAre<BoardColumn>() }),
-  ),
+  'app:snapshot': channel(z.void(), SnapshotReply),
   'app:catalog': channel(z.void(), Catalog),
   'app:detectClis': channel(z.void(), z.array(CliInfo)),
   'app:cliLogin': channel(

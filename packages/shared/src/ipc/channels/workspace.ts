@@ -4,12 +4,12 @@ import { Workspace } from '../../domain/workspace.ts';
 import { trimmedText } from '../../schema.ts';
 import { channel } from '../channel.ts';
 import { WorkspaceActivateResult, WorkspaceCloseResult, WorkspaceInspection, WorkspaceOpenInput } from '../records.ts';
-import { AppSnapshot } from '../snapshot.ts';
+import { SnapshotReply } from '../snapshot.ts';
 
 const WorkspaceIdInput = z.object({ workspaceId: z.string() });
 
 export const workspaceChannels = {
-  'workspace:open': channel(WorkspaceOpenInput, AppSnapshot),
+  'workspace:open': channel(WorkspaceOpenInput, SnapshotReply),
   'workspace:pick': channel(z.void(), z.string().nullable()),
   'workspace:inspect': channel(WorkspaceOpenInput, WorkspaceInspection),
   'workspace:activate': channel(WorkspaceIdInput, WorkspaceActivateResult), // no snapshot: a tab switch must be quick
