@@ -40,6 +40,18 @@ test('a typed value becomes one parameter, and stays out of later names and path
   expect(last()).toMatchObject({ page: `${SITE}/people/*/*`, target: { name: 'See [typed value]' } });
 });
 
+test('a link that half a name has found stands for what is looked for, and one after another text does not', () => {
+  for (const [field, name] of [
+    ['Search', '[typed value]'],
+    ['City', 'Miller Ltd'],
+  ] as const) {
+    const { log, tell, type, last } = started();
+    type(field, { echo: echoKit(log.echoState().key).remember('Mil') });
+    tell({ t: 'click', target: { role: 'link', name: 'Miller Ltd' }, act: 'link' });
+    expect(last().target!.name).toBe(name);
+  }
+});
+
 test('a text that only gets longer after Enter is one value, unless the page has saved the shorter one', () => {
   for (const [name, hasPosted, params] of [
     ['Item', false, ['item']],

@@ -57,6 +57,8 @@ export class TeachLog {
   /** The parts of paths seen before anything was typed: none of them can hold a value. */
   readonly #placeSegments = new Set<string>();
   #typedYet = false;
+  /** Digests of the text that was typed last. */
+  #lastEcho: readonly string[] = [];
   #seq = 0;
   #currentUrl: string | null = null;
   #keyedSinceStep = false;
@@ -142,6 +144,7 @@ export class TeachLog {
 
   #acted(where: Where, event: EventOf<'click' | 'submit' | 'key'>): void {
     const target = event.target && this.#targetOf(event.target);
+    const isFound = event.t === 'click' && this.#isFound(target!);
     const key = event.t === 'key' ? event.key : null;
     const act = event.t === 'submit' ? 'send' : event.act;
     const maySend = key === null || key === 'Enter';
@@ -163,6 +166,17 @@ export class TeachLog {
       ...(presses && { presses }),
     });
     if (step && maySend) this.#sends.settleAct(step, act);
+    if (step && isFound) step.target!.name = TYPED_VALUE_MARK;
+  }
+
+  /** Half a name has found it: "Mil" stands in "Miller Ltd". A whole one is masked already. */
+  #isFound({ role, name }: TeachTarget): boolean {
+    const typed = this.#list.findLastIndex(({ kind }) => kind === 'type');
+    const isSearched = this.#list.slice(Math.max(typed, 0)).some(({ target }) => target && isSearch(target));
+    if (!isSearched || !['link', 'other'].includes(role) || name.includes(TYPED_VALUE_MARK)) return false;
+    const isTyped = (text: string) => this.#lastEcho.includes(this.#echo.digestsOf(text)[0] ?? '');
+    const begins = (word: string) => Array.from(word).some((_, at) => isTyped(word.slice(0, at + 1)));
+    return name.split(/[^\p{L}\p{N}\p{M}]+/u).some(begins);
   }
 
   #selected(where: Where, { target: raw, byHand, echo }: EventOf<'select'>): void {
@@ -257,6 +271,7 @@ export class TeachLog {
     const step = again ? Object.assign(again, fields) : this.#add({ ...fields, kind: 'type', target });
     if (!step) return;
     this.#typedAt.set(step, place);
+    this.#lastEcho = event.echo;
     this.#markAlike(step);
     if (isOfSignIn) this.#ofSignIn.add(step);
     this.#keyedSinceStep = false;

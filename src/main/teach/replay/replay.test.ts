@@ -72,6 +72,7 @@ const site = (
         lists: [],
         openLists: [],
         options: [],
+        links: [],
         places,
         frameNames: Date.now() - begun >= framesAfterMs ? frameNames : [],
         focusedIndex,

@@ -43,6 +43,7 @@ type Page = WebPageElements & {
     | 'captions'
     | 'fields'
     | 'fixed'
+    | 'links'
     | 'lists'
     | 'openLists'
     | 'options'
@@ -135,6 +136,8 @@ export class Replay {
   #unsent: { at: number; url: string; document: number } | null = null;
 
   #search: Search = { text: '', before: [] };
+  /** Also once a button has been pressed for it. */
+  #lastText = '';
   /** The steps that have typed since the last press, with their texts. */
   #typed: { step: TeachStep; text: string }[] = [];
 
@@ -285,6 +288,7 @@ export class Replay {
     await this.#act({ action: 'type', ...this.#listed(element), text: text + (step.takenAt ?? ''), ...how });
     if (this.#unsent?.document !== scan.document) this.#unsent = { at: this.#at, url, document: scan.document };
     this.#bound.push(text);
+    this.#lastText = text;
     this.#typed.push({ step, text });
     if (text && step.takenAt !== undefined) await this.#requireTaken(step);
   }
@@ -467,7 +471,10 @@ export class Replay {
     if (step.picks && !isTeachSendStep(step)) return resolveSuggestion(step.target!, this.#page!.scan, this.#search);
     const how = { allowedSend: isAllowed(step), byOrder: goesByOrder(step), bound: this.#bound };
     const found = resolveTeachTarget(step.target!, this.#page!.scan, how);
-    return typeof found === 'string' ? (resolveFound(step, this.#page!.scan, this.#search.text) ?? found) : found;
+    if (typeof found !== 'string') return found;
+    const next = this.#request.file.steps[this.#at + 1]?.page;
+    const search = { text: this.#lastText, before: this.#search.before };
+    return resolveFound(step, this.#page!.scan, search, next) ?? found;
   }
 
   #numberOf({ index }: WebElement): number | null {

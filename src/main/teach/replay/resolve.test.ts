@@ -143,13 +143,36 @@ test.each<[string, Named[], number | string]>([
 test.each<[Partial<StepFields>, string, string[], number | undefined]>([
   [{}, '[typed value] € 20', ['Home', 'Office chair € 35'], 1],
   [{}, '[typed value] € 20', ['Office chair € 35', 'Office chair, blue € 45'], undefined],
+  [{}, '[typed value]', ['Office chair', 'Office chair, blue'], 0],
   [{}, '[typed value] € 20', ['My office chair € 35'], undefined],
+  [{}, '#7 [typed value]', ['#8 Office chair'], 0],
   [{}, 'Edit [typed value]', ['Office chair € 35'], undefined],
   [{ sends: true }, '[typed value] – pause', ['Office chair – resume'], undefined],
 ])('after a search, a link %j "%s" is found among %j at %s', (more, name, names, found) => {
-  const page = pageOf(names.map((one) => ({ role: 'link', name: one })));
+  const page = { ...pageOf(names.map((one) => ({ role: 'link', name: one }))), links: [] };
   const { steps } = skillFile([{ kind: 'click', sends: false, target: { role: 'link', name }, ...more }]);
-  expect(resolveFound(steps[0]!, page, 'office chair')?.index).toBe(found);
+  expect(resolveFound(steps[0]!, page, { text: 'office chair', before: [] })?.index).toBe(found);
+});
+
+test.each([
+  ['Off', { 'Reviews of Office Ltd': '/reviews/2', 'New "Off"': '/item/new', 'My office chair': '/item/12?from=1' }, 2],
+  ['chair', { 'Office chair': '/item/office-chair', 'Chairs for offices': '/item/chairs' }, 0],
+  ['chair', { 'Office chair': '/item/1', 'Blue chair': '/item/2' }, undefined],
+])('after a search for "%s", that of the links %j leads to it', (text, addresses, found) => {
+  const page = {
+    ...pageOf(Object.keys(addresses).map((name) => ({ role: 'link', name }))),
+    links: Object.values(addresses).map((url, index) => ({ index, url: `https://shop.test${url}` })),
+  };
+  const { steps } = skillFile([{ kind: 'click', sends: false, target: { role: 'link', name: 'Desk [typed value]' } }]);
+  expect(resolveFound(steps[0]!, page, { text, before: [] }, 'https://shop.test/item/*')?.index).toBe(found);
+});
+
+test('a row that the search has left in its list is what it found, and none that offers to add the text', () => {
+  const { steps } = skillFile([{ kind: 'click', target: { role: 'other', name: 'Ann [typed value]' } }]);
+  const rows = (...names: string[]) => ({ ...pageOf(names.map((name) => ({ role: 'other', name }))), links: [] });
+  const search = { text: 'Fox', before: rows('Ann Baker', 'Eva Fox').elements };
+  expect(resolveFound(steps[0]!, rows('Add Fox', 'Eva Fox'), search)?.index).toBe(1);
+  expect(resolveFound(steps[0]!, rows('Add Fox'), search)).toBeNull();
 });
 
 test('of fields that nothing tells apart, the one at the same place is meant while there are as many', () => {

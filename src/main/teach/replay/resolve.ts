@@ -227,18 +227,52 @@ export const resolveSuggestion = (
     : found.element;
 };
 
+/** Whether a link leads to such a page as the taught one did, and to no form for a new record or another search. */
+const leadsTo = (url: string, page: string, value: string): boolean => {
+  const { origin, pathname, searchParams } = new URL(url);
+  const [parts, taught] = [origin + pathname, page].map((one) => one.split('/')) as [string[], string[]];
+  const fits = (part: string, at: number) =>
+    part === taught[at] || (taught[at] === '*' && !/^(new|add|create|search)$/i.test(part));
+  const isOfText = searchParams.values().some((one) => foldName(one).includes(value));
+  return parts.length === taught.length && parts.every(fits) && !isOfText;
+};
+
 /**
- * What a search has found, by the name that was looked for: a row or a card often says more of it, such as its price. Only what
- * leads to the record: beside its name, a button may say what is done with it, and that may be the opposite by now.
+ * What a search has found, by the text that was looked for: a row or a card says more of it, such as its price. Only what leads
+ * to the record: beside its name, a button may say what is done with it, and that may be the opposite by now. Where the text
+ * stands behind other words, something has to tell that it is no offer to add it: it leads to such a page as the taught one
+ * did, or stood there `before` the search. `next` is that page, if anything was done there.
  */
-export const resolveFound = (step: TeachStep, { elements, places }: ReplayPage, text: string): WebElement | null => {
-  const { role, name } = step.target!;
+export const resolveFound = (
+  step: TeachStep,
+  { elements, places, links }: ReplayPage & Pick<WebPageScan, 'links'>,
+  { text, before }: Search,
+  next?: string,
+): WebElement | null => {
+  const { role, name: taught } = step.target!;
   const value = foldName(text);
   const leadsThere = role === 'other' || (role === 'link' && !isTeachSendStep(step));
-  if (step.kind !== 'click' || !leadsThere || !value || !name.startsWith(TYPED_VALUE_MARK)) return null;
-  const named = elements.filter((one) => one.role === role && ` ${foldName(one.name)} `.includes(` ${value} `));
-  const [found, ...others] = new Map(named.map((one) => [places[one.index]!.same, one])).values();
-  return found && others.length === 0 && foldName(found.name).startsWith(value) ? found : null;
+  if (step.kind !== 'click' || !leadsThere || !value || !isMasked(step.target!)) return null;
+  const isFirst = (name: string, words: string) =>
+    foldName(name)
+      .replace(/^[\d ]+/, '')
+      .startsWith(words);
+  const isTaughtFirst = isFirst(taught, foldName(TYPED_VALUE_MARK));
+  const isRecord = ({ index, name }: WebElement) =>
+    (isTaughtFirst && isFirst(name, value)) ||
+    (role === 'link'
+      ? links.some((link) => link.index === index && (next === undefined || leadsTo(link.url, next, value)))
+      : before.some((one) => one.role === role && one.name === name));
+  const named = elements.filter(
+    (one) => one.role === role && ` ${foldName(one.name)}`.includes(` ${value}`) && isRecord(one),
+  );
+  const [fitting = []] = [
+    named.filter(({ name }) => foldName(name) === value),
+    named.filter(({ name }) => ` ${foldName(name)} `.includes(` ${value} `)),
+    named,
+  ].filter((some) => some.length > 0);
+  const [found, ...others] = new Map(fitting.map((one) => [places[one.index]!.same, one])).values();
+  return found && others.length === 0 ? found : null;
 };
 
 /** `bound`: the values that this run was given or has typed. `byOrder`: nothing else tells the control from its namesakes. */
