@@ -406,6 +406,14 @@ describe.skipIf(lacks('certificates'))('recording in a real browser', () => {
     expect(await steps()).toEqual(['click Day', 'type Until param', 'type At param', 'click Book sends']);
   });
 
+  test('a field is clicked whose list a press on the box around it has opened', async () => {
+    const { click, steps } = await record(`<div style="padding: 20px" onmousedown="team.focus(); return false">
+      <input id="team" type="select-one" aria-label="Team" onfocus="teams.hidden = false"></div>
+      <div id="teams" hidden style="position: absolute; top: 99px"><button>Sales</button></div>`);
+    for (const target of ['div', 'button']) await click(target);
+    expect(await steps()).toEqual(['click Team', 'click Sales sends']);
+  });
+
   test('a field is clicked where it has opened the calendar or list of the next click, also by Tab', async () => {
     const { view, click, type, steps } =
       await record(`<h1>Book</h1><input id="day" aria-label="Day" onfocus="days.hidden = false"><input id="note" aria-label="Note">

@@ -26,7 +26,8 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
     <a href="/">Forgot your password?</a><input title="Login"><input type="submit" value="Send">
     <textarea>hunter2</textarea><div contenteditable aria-label="Wrapper"><input aria-label="Inner"></div>
     <p contenteditable aria-label="Editor">hunter2</p><button disabled>${'long '.repeat(60)}</button>
-    <button style="opacity: 0">Unseen</button><select title="Senha"><option>hunter2</select>`,
+    <button style="opacity: 0">Unseen</button><select title="Senha"><option>hunter2</select>
+    <input title="Country" role="combobox" autocomplete="new-password"><input title="Tag" type="select-one">`,
     );
     const never = '— Halvek Evu will never type here';
     expect(controlsOf(list).map((line) => line.replace(/^#\d+ /, ''))).toEqual([
@@ -42,6 +43,8 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
       'textbox "Editor" [text hidden]',
       expect.stringMatching(/^button "(long ){22}[^"]{10}" \[disabled\]$/),
       'select "Senha"',
+      'textbox "Country" (text) [empty]',
+      'textbox "Tag" (text) [empty]',
     ]);
     for (const name of ['Key', 'Masked', 'x'])
       expect(await act(list, name, 'type', { text: 'x' })).toMatchObject({ code: 'web/password-field' });

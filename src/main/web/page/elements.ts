@@ -76,7 +76,7 @@ export const elements = (config: PreludeConfig, flatten: (text: string) => strin
   const KNOWN_TYPES = [...NATIVE_TEXT_TYPES, 'checkbox', 'radio', 'submit', 'button', 'file'];
   const inputType = (element: Element): string | null => {
     if (tag(element) !== 'input') return null;
-    const type = (attr(element, 'type') || 'text').toLowerCase();
+    const type = get(element as HTMLInputElement, 'type'); // one that the browser does not know is a text field
     return KNOWN_TYPES.includes(type) ? type : 'other';
   };
 
@@ -337,10 +337,12 @@ export const elements = (config: PreludeConfig, flatten: (text: string) => strin
   const maskedOf = (element: Element) =>
     !['', 'none'].includes(computedOf(element).getPropertyValue('-webkit-text-security')) ||
     /text-security\s*:\s*(?!none)\S/i.test(attr(element, 'style') ?? '');
+  /** Many a list asks for a "new-password", as the browser then suggests nothing over it. */
+  const SUGGESTS = '[role=combobox i],[aria-autocomplete=list i],[type=select-one i],[type=select-multiple i]';
   const credentialSignals = remembered(
     (element) =>
       inputType(element) === 'password' ||
-      CRED_AUTO.test(attr(element, 'autocomplete') ?? '') ||
+      (CRED_AUTO.test(attr(element, 'autocomplete') ?? '') && !matches(element, SUGGESTS)) ||
       maskedOf(element) ||
       identityOf(element).some((text) => text && CRED_WORD.test(flatten(text))),
   );
