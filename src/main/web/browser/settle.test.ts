@@ -12,6 +12,8 @@ const page = (text: string, hasControls = false): PageSample => ({
   hasControls,
 });
 
+const FEED = 'A photo of the lake\n'.repeat(20);
+
 test.each([
   ['draws itself late', [page(''), page('Loading…'), page('Desk, 120 EUR')], 'Desk, 120 EUR', false],
   [
@@ -20,6 +22,7 @@ test.each([
     'Your account\n\nBalance 12',
     false,
   ],
+  ['always has more', [page(`${FEED}Loading more…`), page('Too late')], `${FEED}Loading more…`, false],
   ['has only icons to press', [page('', true), page('Too late')], '', false],
   ['has other letters', [page('Заказов нет'), page('Too late')], 'Заказов нет', false],
   ['never shows anything', [page('')], '', true],

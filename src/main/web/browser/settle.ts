@@ -27,11 +27,12 @@ export const runPatiently = async (run: RunScript, script: string, signal: Abort
 };
 
 const SAYS_NOTHING = /^[^\p{L}\p{N}]*$/u;
-/** Many a page has its head already. */
+/** Many a page has its head already. A longer one is there: below many a list stands "Loading more" for good. */
+const HEAD_MAX = 300;
 const ANNOUNCES = /^[^\p{L}\p{N}\n]*(loading|please wait|carregando|aguarde)\b.{0,60}$/imu;
 /** Such a page has not begun to draw itself, or is still arriving: nothing follows from what it lacks. */
 export const stillLoads = ({ isParsing, hasControls, text }: PageSample): boolean =>
-  isParsing || (!hasControls && (SAYS_NOTHING.test(text) || ANNOUNCES.test(text)));
+  isParsing || (!hasControls && (SAYS_NOTHING.test(text) || (text.length <= HEAD_MAX && ANNOUNCES.test(text))));
 
 /**
  * Right after its load a page is often an empty skeleton, which looks signed out. So this waits until it shows something, and
