@@ -42,7 +42,7 @@ test('a typed value becomes one parameter, and stays out of later names and path
 
 test('a link that half a name has found stands for what is looked for, and one after another text does not', () => {
   for (const [field, name] of [
-    ['Search', '[typed value]'],
+    ['Search', '[typed value]…'],
     ['City', 'Miller Ltd'],
   ] as const) {
     const { log, tell, type, last } = started();

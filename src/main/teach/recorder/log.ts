@@ -11,7 +11,7 @@ import { isSameWebOrigin, isWebUrl, MAX_WEB_URL } from '@halvek/shared/domain/we
 import { MAX_WEB_SCROLL } from '@halvek/shared/domain/web/page';
 import type { RequestChannel } from '../../../runtime/watch.ts';
 import { urlWithoutQuery } from '../../actionSafety/urlWithoutQuery.ts';
-import { echoKit, TYPED_VALUE_MARK } from '../page/echoKit.ts';
+import { BEGUN_NAME, echoKit, TYPED_VALUE_MARK } from '../page/echoKit.ts';
 import { teachText } from '../text.ts';
 import type { PersonInputKind, RawPageEvent, RawTeachTarget, StampedPageEvent } from './events.ts';
 import { isSameTeachSite, pagePattern, pathSegments, withoutSecrets } from './pages.ts';
@@ -166,7 +166,7 @@ export class TeachLog {
       ...(presses && { presses }),
     });
     if (step && maySend) this.#sends.settleAct(step, act);
-    if (step && isFound) step.target!.name = TYPED_VALUE_MARK;
+    if (step && isFound) step.target!.name = BEGUN_NAME;
   }
 
   /** Half a name has found it: "Mil" stands in "Miller Ltd". A whole one is masked already. */

@@ -144,6 +144,8 @@ test.each<[Partial<StepFields>, string, string[], number | undefined]>([
   [{}, '[typed value] € 20', ['Home', 'Office chair € 35'], 1],
   [{}, '[typed value] € 20', ['Office chair € 35', 'Office chair, blue € 45'], undefined],
   [{}, '[typed value]', ['Office chair', 'Office chair, blue'], 0],
+  [{}, '[typed value]', ['Office chairs'], undefined],
+  [{}, '[typed value]…', ['Office chairs'], 0],
   [{}, '[typed value] € 20', ['My office chair € 35'], undefined],
   [{}, '#7 [typed value]', ['#8 Office chair'], 0],
   [{}, 'Edit [typed value]', ['Office chair € 35'], undefined],
@@ -155,7 +157,7 @@ test.each<[Partial<StepFields>, string, string[], number | undefined]>([
 });
 
 test.each([
-  ['Off', { 'Reviews of Office Ltd': '/reviews/2', 'New "Off"': '/item/new', 'My office chair': '/item/12?from=1' }, 2],
+  ['Office', { 'Reviews of Office Ltd': '/reviews/2', 'New "Office"': '/item/new', 'My office': '/item/12?from=1' }, 2],
   ['chair', { 'Office chair': '/item/office-chair', 'Chairs for offices': '/item/chairs' }, 0],
   ['chair', { 'Office chair': '/item/1', 'Blue chair': '/item/2' }, undefined],
 ])('after a search for "%s", that of the links %j leads to it', (text, addresses, found) => {

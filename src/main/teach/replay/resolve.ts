@@ -3,7 +3,7 @@ import { isTeachSendStep, type TeachStep, type TeachTarget } from '@halvek/share
 import { webPlainText } from '@halvek/shared/domain/web/credentialText';
 import type { WebElement } from '@halvek/shared/domain/web/page';
 import type { WebPageScan } from '../../web/browser/scan.ts';
-import { echoKit, TYPED_VALUE_MARK } from '../page/echoKit.ts';
+import { BEGUN_NAME, echoKit, TYPED_VALUE_MARK } from '../page/echoKit.ts';
 import { teachExactKey } from '../page/exactKey.ts';
 
 export type Miss = 'target-not-found' | 'ambiguous-target' | 'target-changed';
@@ -269,7 +269,7 @@ export const resolveFound = (
   const [fitting = []] = [
     named.filter(({ name }) => foldName(name) === value),
     named.filter(({ name }) => ` ${foldName(name)} `.includes(` ${value} `)),
-    named,
+    taught === BEGUN_NAME && !/\d$/.test(value) ? named : [],
   ].filter((some) => some.length > 0);
   const [found, ...others] = new Map(fitting.map((one) => [places[one.index]!.same, one])).values();
   return found && others.length === 0 ? found : null;
