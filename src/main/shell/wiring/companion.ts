@@ -21,7 +21,7 @@ interface CompanionOptions
 /** The full token leaves the environment: with it, no pane or plug-in would need a scoped one. */
 export const takeBridgeToken = (env: NodeJS.ProcessEnv) => takeUntilRelaunch('EVU_BRIDGE_TOKEN', env);
 
-/** As the window hears of changes: to write out all cards of a year takes 0.2 s, in which no key would be heard. */
+/** As the window hears of changes: to write out all cards of a year takes up to 0.1 s, in which no key is heard. */
 const withoutHaste =
   (listen: Listen): Listen =>
   (name, listener) => {
