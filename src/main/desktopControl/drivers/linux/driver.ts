@@ -1,4 +1,4 @@
-/** xdotool where there is an X display, ydotool and wtype on pure Wayland. No shell ever sees an agent's text. */
+/** xdotool where there is an X display; `WaylandTools` where there is none. No shell ever sees an agent's text. */
 import { stat } from 'node:fs/promises';
 import { PassThrough } from 'node:stream';
 import { setTimeout as wait } from 'node:timers/promises';
@@ -18,8 +18,9 @@ import {
 } from '../../contract.ts';
 import { controlsFrom, MAX_DESKTOP_ELEMENTS } from '../../elements.ts';
 import { EXITED, type HelperReply, HelperTransport, startHelper } from '../../portal/transport.ts';
-import { keyOfAscii, toWtypeArgs, toXdoKey, unknownKey } from './keys.ts';
+import { keyOfAscii, toXdoKey, unknownKey } from './keys.ts';
 import { detectSession, shotToolsFor, systemPython } from './session.ts';
+import { lacking, unavailable, WaylandTools } from './waylandTools.ts';
 import {
   type Ask,
   FOCUS,
@@ -42,7 +43,6 @@ const LONGEST_MS = 2 ** 31 - 1;
 /** It needs ten for a window that hangs halfway, and answers one question after the other. */
 const LIST_MS = 20_000;
 const XDO_BUTTON = { left: 1, middle: 2, right: 3 };
-const YDO_BUTTON = { left: '0xC0', right: '0xC1', middle: '0xC2' };
 const ACTIVATE_MS = 10_000;
 const MAX_QUESTIONS = 4;
 const MAX_NOTCHES = 50;
@@ -65,8 +65,6 @@ interface Typed {
   keys?: string[];
 }
 
-const unavailable = (message: string) => new DesktopError('DESKTOP_UNAVAILABLE', message);
-const lacking = (hint: string): Capability => ({ available: false, tool: null, hint });
 const firstLine = (text: string) => text.trim().split('\n')[0]!.trim();
 const expectFocus = async (ask: Ask, into: InputTarget) => {
   if (isElsewhere(await ask(...FOCUS), into)) throw new OtherWindowError('Another window is in front.');
@@ -82,6 +80,10 @@ export class LinuxDesktopDriver implements DesktopDriver {
   /** When we last pressed a key. */
   #ownKeyAt = 0;
   readonly #lister: HelperTransport;
+  readonly #waylandTools = new WaylandTools({
+    has: (program) => this.#has(program),
+    inject: (program, args, input) => this.#inject(program, args, input),
+  });
 
   constructor(env: NodeJS.ProcessEnv) {
     this.#env = { ...env, LC_ALL: 'C.UTF-8' }; // the answers of its programs are read
@@ -136,15 +138,10 @@ export class LinuxDesktopDriver implements DesktopDriver {
     );
   }
 
-  async #ydotool(...args: Args): Promise<void> {
+  /** What acts where there is no X display. */
+  get #wayland(): WaylandTools {
     this.#requireGraphicalSession();
-    if (!(await this.#has('ydotool'))) {
-      const note = (await this.#has('wtype')) ? 'The installed wtype only covers the keyboard. ' : '';
-      throw unavailable(
-        `Mouse on pure Wayland needs ydotool. ${note}Install it with \`sudo apt install ydotool\` and make sure the daemon is running (\`systemctl start ydotool\` or run \`ydotoold\`).`,
-      );
-    }
-    await this.#inject('ydotool', args);
+    return this.#waylandTools;
   }
 
   async capabilities() {
@@ -159,18 +156,8 @@ export class LinuxDesktopDriver implements DesktopDriver {
   async #inputCapability(): Promise<Capability> {
     if (this.#session === 'unknown')
       return lacking('no graphical session detected (no DISPLAY and no WAYLAND_DISPLAY)');
-    if (this.#usesX) {
-      return (await this.#has('xdotool')) ? { available: true, tool: 'xdotool' } : lacking('sudo apt install xdotool');
-    }
-    const [mouse, combos] = await Promise.all([this.#has('ydotool'), this.#has('wtype')]);
-    if (mouse && combos) return { available: true, tool: 'ydotool+wtype' };
-    if (mouse) return { available: true, tool: 'ydotool', hint: 'keyboard combos unavailable: sudo apt install wtype' };
-    if (!combos) return lacking('sudo apt install ydotool wtype');
-    return {
-      available: true,
-      tool: 'wtype',
-      hint: 'mouse unavailable: sudo apt install ydotool (and enable ydotoold)',
-    };
+    if (!this.#usesX) return this.#wayland.capability();
+    return (await this.#has('xdotool')) ? { available: true, tool: 'xdotool' } : lacking('sudo apt install xdotool');
   }
 
   async #shotCapability(): Promise<Capability> {
@@ -194,7 +181,7 @@ export class LinuxDesktopDriver implements DesktopDriver {
   }
 
   async moveMouse(x: number, y: number) {
-    if (!this.#usesX) return this.#ydotool('mousemove', '--absolute', '-x', x, '-y', y);
+    if (!this.#usesX) return this.#wayland.moveMouse(x, y);
     await this.#requireXdotool();
     await withXdotool(this.#env, async (ask) => {
       await this.#moveTo(ask, x, y);
@@ -214,10 +201,7 @@ export class LinuxDesktopDriver implements DesktopDriver {
   }
 
   async click(x: number, y: number, button: MouseButton, double: boolean, into?: InputTarget) {
-    if (!this.#usesX) {
-      await this.moveMouse(x, y);
-      return this.#ydotool('click', ...(double ? ['--repeat', 2] : []), YDO_BUTTON[button]);
-    }
+    if (!this.#usesX) return this.#wayland.click(x, y, button, double);
     await this.#requireXdotool();
     const at = `mousemove -- ${x} ${y}`; // with each press and release, as the person's hand may be on the mouse
     const click = [
@@ -277,18 +261,10 @@ export class LinuxDesktopDriver implements DesktopDriver {
   }
 
   async type(text: string, into?: InputTarget) {
-    this.#requireGraphicalSession();
-    if (this.#usesX) {
-      await this.#requireXdotool();
-      await this.#expectUnlocked();
-      await this.#withoutCapsLock(into, () => this.#typeLetters(Array.from(text.replace(/\r?\n/g, '\r')), into));
-    } else if (await this.#has('wtype')) await this.#inject('wtype', ['-'], text);
-    else if (await this.#has('ydotool')) await this.#inject('ydotool', ['type', '--file', '-'], text);
-    else {
-      throw unavailable(
-        'Digitar em Wayland puro precisa de wtype ou ydotool. Instale com `sudo apt install wtype` (ou ydotool, com o daemon ydotoold ativo).',
-      );
-    }
+    if (!this.#usesX) return this.#wayland.type(text);
+    await this.#requireXdotool();
+    await this.#expectUnlocked();
+    await this.#withoutCapsLock(into, () => this.#typeLetters(Array.from(text.replace(/\r?\n/g, '\r')), into));
   }
 
   /** The keys go to xdotool's standard input: they may be a password. */
@@ -355,32 +331,22 @@ export class LinuxDesktopDriver implements DesktopDriver {
   }
 
   async press(combo: string, into?: InputTarget) {
-    this.#requireGraphicalSession();
-    if (this.#usesX) {
-      await this.#requireXdotool();
-      await this.#expectUnlocked();
-      const key = toXdoKey(combo);
-      const complaints = await this.#withoutCapsLock(into, () =>
-        withXdotool(this.#env, async (ask) => {
-          await expectFocus(ask, into);
-          await ask(`key ${FOR_REAL} --clearmodifiers -- ${key}`);
-          this.#ownKeyAt = Date.now();
-        }),
-      );
-      if (complaints.includes('No such key name')) throw unknownKey(combo);
-    } else if (await this.#has('wtype')) await this.#inject('wtype', toWtypeArgs(combo));
-    else {
-      const note = (await this.#has('ydotool'))
-        ? 'The installed ydotool only covers mouse and typing here (combos require raw keycodes). '
-        : '';
-      throw unavailable(
-        `Keyboard combos on pure Wayland need wtype. ${note}Install it with \`sudo apt install wtype\` and try again.`,
-      );
-    }
+    if (!this.#usesX) return this.#wayland.press(combo);
+    await this.#requireXdotool();
+    await this.#expectUnlocked();
+    const key = toXdoKey(combo);
+    const complaints = await this.#withoutCapsLock(into, () =>
+      withXdotool(this.#env, async (ask) => {
+        await expectFocus(ask, into);
+        await ask(`key ${FOR_REAL} --clearmodifiers -- ${key}`);
+        this.#ownKeyAt = Date.now();
+      }),
+    );
+    if (complaints.includes('No such key name')) throw unknownKey(combo);
   }
 
   async scroll(dx: number, dy: number) {
-    if (!this.#usesX) return this.#ydotool('mousemove', '--wheel', '-x', dx, '-y', -dy);
+    if (!this.#usesX) return this.#wayland.scroll(dx, dy);
     await this.#requireXdotool();
     const turn = async (amount: number, button: number) => {
       const notches = Math.min(MAX_NOTCHES, Math.trunc(Math.abs(amount)));
