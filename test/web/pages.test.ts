@@ -621,6 +621,13 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
     );
     await act(filled, 'Code', 'type', { text: 'b' });
     expect(await it.inPage('document.querySelector("pre").innerText')).toBe('ab');
+    await it.inPage(`document.querySelector('textarea').oninput = ({ target }) => (target.value = '')`);
+    await it.inPage(`document.querySelector('pre').innerText = 'hunter2'`);
+    await it.typeThere('c');
+    const read = await it.call('page_elements');
+    expect(read.page).not.toContain('hunter2');
+    const replacing = act(read, 'Code', 'type', { text: 'd', replace: true });
+    expect((await replacing).message).toContain('typed and not sent');
 
     const long = await it.list(
       '/part',

@@ -85,8 +85,8 @@ export interface Hands {
   keepsFocus(kind: Keys): boolean;
   /** Whether it is there to look for something. Nobody misses such a text. */
   isSearch(field: Element): boolean;
-  /** Whether text that is not sent stands there. */
-  isUnsent(field: Element): boolean;
+  /** Whether text that is not sent stands there. Of a box that only takes the keys of an editor, `shown` is what that shows. */
+  isUnsent(field: Element, shown?: string): boolean;
   /** Whether anybody has ever typed or chosen there, or could before the page made something else of it. */
   hasTakenTyping(field: Element): boolean;
   /** A bot types a text there. What stands there is its own already, or will be gone after that, or stays beside it. */

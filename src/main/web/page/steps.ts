@@ -205,7 +205,8 @@ export const steps = (page: Prelude): Steps => {
         if (isHost && page.sceneryAmong([element]).has(element)) return refuse('not-text');
         if (page.credentialOf(element)) return refuse('password');
         const isPicker = page.isPicker(element); // always replaced
-        if ((replace || isPicker) && hands.isUnsent(element)) return refuse('persons-text');
+        const shown = page.isKeyBox(element) ? page.heldTextOf(element) : undefined;
+        if ((replace || isPicker) && hands.isUnsent(element, shown)) return refuse('persons-text');
         hands.take();
         const isPersons = hands.isUnsent(element); // nothing of theirs is replaced
         const isNew = focused() !== element;

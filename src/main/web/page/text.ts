@@ -18,8 +18,9 @@ export const text = (page: Prelude, max: number, withheldBox: string): PageSampl
     if (page.isEditable(document)) return withheldBox;
     let isPlain = !page.isDeep(body);
     const special = new Set(page.all(body, 'select,iframe,frame,embed,object')); // asking each element costs more
-    for (const element of page.all(body, '*')) {
-      if (page.mayHoldTypedText(element)) instead.set(element, withheldBox);
+    for (const part of page.all(body, '*')) {
+      const element = (page.hasTakenTyping(part) && page.editorOf(part)) || part;
+      if (element !== part || page.mayHoldTypedText(element)) instead.set(element, withheldBox);
       else if (!special.has(element)) continue;
       else if (page.isClosedList(element)) instead.set(element, page.chosenIn(element).join(', '));
       else if (page.isFrame(element) && page.visible(element)) instead.set(element, frameText(element));

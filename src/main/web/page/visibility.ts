@@ -91,9 +91,12 @@ export const visibility = (before: Clickable) => {
       return '';
     });
   };
+  /** What draws the text for a box that only takes the keys. */
+  const editorOf = (box: Element): Element | null =>
+    isKeyBox(box) ? (editorAround(box) ?? parentOf(parentOf(box)!)) : null;
   /** What a person sees written in a field. */
   const heldTextOf = (field: Element): string => {
-    const around = isKeyBox(field) ? (editorAround(field) ?? parentOf(parentOf(field)!)) : null;
+    const around = editorOf(field);
     const shown = (element: Element) => get(element as HTMLElement, 'innerText');
     if (around) return withoutLineNumbers(shown(around).replaceAll('\u200B', ''));
     const editor = before.editorIn(field)?.body ?? field;
@@ -282,6 +285,7 @@ export const visibility = (before: Clickable) => {
     ...before,
     handleOf,
     isKeyBox,
+    editorOf,
     heldTextOf,
     visible,
     showsFrame,

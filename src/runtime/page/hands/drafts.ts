@@ -41,9 +41,9 @@ export const drafts = ({ get, contains, closest, hostAround, isControl, textOf, 
         ['placeholder', 'aria-label', 'name'].some((name) => SEARCH.test(attr(field, name) ?? '')) ||
         // In a form, "Search terms" may be part of what is saved.
         (!closest(field, 'form') && [...(field.labels ?? [])].some((label) => SEARCH.test(get(label, 'innerText'))))));
-  const isUnsent = (field: Element): boolean => {
+  const isUnsent = (field: Element, shown?: string): boolean => {
     const draft = drafts.get(field);
-    const text = !draft || isSent(field, draft) || !get(field, 'isConnected') ? '' : textOf(field);
+    const text = !draft || isSent(field, draft) || !get(field, 'isConnected') ? '' : (shown ?? textOf(field));
     const isPassword = isControl(field) && field.type === 'password';
     return text.trim() !== '' && text !== draft?.before && !isPassword && !isSearch(field);
   };
@@ -128,8 +128,8 @@ export const drafts = ({ get, contains, closest, hostAround, isControl, textOf, 
     standsIn: (field: Element) => around(drafts, field).some((own) => textOf(own).trim() !== ''),
     isSearch,
     isUnsent,
-    isUnsentAround: (field: Element) => around(drafts, field).some(isUnsent),
-    isAnyUnsent: () => [...drafts.keys()].some(isUnsent),
+    isUnsentAround: (field: Element, shown?: string) => around(drafts, field).some((own) => isUnsent(own, shown)),
+    isAnyUnsent: () => [...drafts.keys()].some((field) => isUnsent(field)),
     /** What was handed over since then leads on from here, often before anybody can tell that it was sent. */
     mayBeLost: (since: number) =>
       [...drafts].some(([field, { handed, submit, isLeftOut }]) => {
