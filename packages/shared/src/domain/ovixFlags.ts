@@ -2,7 +2,7 @@ import { z } from 'zod';
 
 const off = () => z.boolean().default(false);
 
-/** One switch for each capability of the decision engine. */
+/** Meant as a switch for each capability of the decision engine. They are stored with the settings, but nothing reads them. */
 export const OvixFlags = z.object({
   modelRouting: off(),
   agentRouting: off(),

@@ -31,7 +31,7 @@ export const Settings = z.object({
   gridLayout: z.string(),
   paneContextLimit: z.int().positive().nullable().default(120_000), // tokens; null: no limit
   contextEngine: ContextEngineSettings.prefault({}),
-  ovixFlags: OvixFlags.prefault({}),
+  ovixFlags: OvixFlags.prefault({}), // nothing reads them
   evolution: EvolutionSettings.prefault({}),
   remoteAllowPaneControl: z.boolean().default(false),
   botsDesktopControl: z.boolean().default(true),
