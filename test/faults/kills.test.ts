@@ -3,15 +3,12 @@ import { DatabaseSync } from 'node:sqlite';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { BoardCard } from '@halvek/shared/domain/board';
 import { test } from 'vitest';
-import { SAVE_LATEST_MS } from '../../src/main/state/core/saveQueue.ts';
 import { prepareProject, startedIn, startMission } from '../support/agentsAtWork.ts';
 import { isRunning } from '../support/isRunning.ts';
 import { launchApp, startApp, until, type App } from '../support/window.ts';
 
 /** Of each of the two apps. */
 const ROUNDS = Number(process.env.EVU_KILLS ?? 10);
-/** A busy machine may be late with a save. */
-const SAVED_AFTER_MS = SAVE_LATEST_MS + 1000;
 
 const many = (step: (index: number) => object) => Array.from({ length: 3000 }, (_, index) => step(index));
 
@@ -54,13 +51,12 @@ const filesIn = (folder: string) =>
 const cards = async (app: App): Promise<BoardCard[]> => (await app.evaluate('evu.app.snapshot()')).boardCards;
 
 test.concurrent.for([1, 2])(
-  'killed at any moment while agents work, it starts again with all that was saved, and nothing runs on (%i)',
+  'killed at any moment while agents work, it starts again with all that was on the screen, and nothing runs on (%i)',
   async (_, { expect, onTestFinished, signal }) => {
     const { folder, env } = prepareProject();
     mkdirSync(`${folder}/tmp`);
     const options = { folder, env: { ...env, TMPDIR: `${folder}/tmp` } };
     let seen: BoardCard[] = [];
-    let killedAt = 0;
     // Also when the time is up in the middle of a start.
     onTestFinished(async () => {
       for (const { pid } of startedIn(folder)) process.kill(pid, 'SIGKILL');
@@ -85,8 +81,7 @@ test.concurrent.for([1, 2])(
 
       const stored = new Map((await cards(running)).map((card) => [card.id, card]));
       for (const { id, activity } of seen) {
-        const durable = activity.filter(({ at }) => at < killedAt - SAVED_AFTER_MS);
-        expect(stored.get(id)?.activity.slice(0, durable.length) ?? []).toEqual(durable);
+        expect(stored.get(id)?.activity.slice(0, activity.length) ?? []).toEqual(activity);
       }
       await until('the end of all that ran before', () => !leftBehind.some(({ pid }) => isRunning(pid)), 5000);
       expect(filesIn(`${folder}/tmp`).filter((name) => filesBefore.includes(name))).toEqual([]);
@@ -97,13 +92,12 @@ test.concurrent.for([1, 2])(
       const before = await notes();
       // Every other time before the agents are there.
       if (round % 2 === 0) await until('the agents at work', async () => (await notes()) > before + 10);
-      const end = Date.now() + Math.random() * 2 * SAVED_AFTER_MS;
+      const end = Date.now() + Math.random() * 6000;
       while (Date.now() < end) {
         await notes();
         await running.evaluate(`evu.mission.sendMessage('${missionId}', 'Go on')`);
         await wait(Math.random() * 100);
       }
-      killedAt = Date.now();
       await running.stop('SIGKILL');
     }
   },

@@ -222,7 +222,7 @@ export class AppState extends Engines {
     this.#store.changed({ show: [], save: Object.fromEntries(names.map((name) => [name, 'all' as const])) });
   }
 
-  /** For what a person asks: once they hear that it is done, no crash may undo it. */
+  /** For what a person or an agent asks: once they hear that it is done, no crash may undo it. */
   durably<T>(answer: () => T | Promise<T>): Promise<T> {
     return this.#saves.answerSaved(answer);
   }

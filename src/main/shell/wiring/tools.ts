@@ -11,5 +11,12 @@ export const wireTools = (state: AppState, root: string, tools: () => ToolDefini
       announceVoice: (missionId, text, level) => state.announceVoice(missionId, text, level),
       noteMissionActivity: (caller) => state.inbox.noteMissionActivity(caller),
     },
-    { tools, relay: path.join(root, 'dist/mcp-relay/main.js') },
+    {
+      tools: () =>
+        tools().map((tool) => ({
+          ...tool,
+          handler: (args, context) => state.durably(() => tool.handler(args, context)),
+        })),
+      relay: path.join(root, 'dist/mcp-relay/main.js'),
+    },
   );
