@@ -2,17 +2,7 @@ import { resolveModelPool, type Squad } from '@halvek/shared/domain/squad';
 import { toggled } from '@halvek/shared/values';
 import { Paperclip } from 'lucide-react';
 import { useEffect, useId, useState } from 'react';
-import {
-  Button,
-  Choice,
-  Field,
-  FIELD_CLASS,
-  goToEnd,
-  ipcMessage,
-  PageHead,
-  Problem,
-  writeNextIn,
-} from '../kit/index.ts';
+import { Button, Field, FIELD_CLASS, goToEnd, ipcMessage, PageHead, Problem, writeNextIn } from '../kit/index.ts';
 import { useApp } from '../store/app.ts';
 import { activateWorkspace } from '../store/workspaces.ts';
 import { useText } from '../texts.ts';
@@ -26,10 +16,10 @@ import {
 } from '../voice/index.ts';
 import { type Brief, placeOfBrief, takeBriefTo, useBriefs } from './briefs.ts';
 import { FigmaSourceSelector } from './FigmaSourceSelector.tsx';
-import { Group } from './Group.tsx';
 import { LeaderLine } from './LeaderLine.tsx';
-import { CAPS, DEFAULT_MISSION_CAP, E2E_OPTIONS, EFFORT_OPTIONS, MODES, squadHasQa } from './missionChoices.ts';
+import { DEFAULT_MISSION_CAP, squadHasQa } from './missionChoices.ts';
 import { MissionModelsSection } from './MissionModelsSection.tsx';
+import { MissionOptions } from './MissionOptions.tsx';
 import { toggleReleased, withinPool } from './models.ts';
 import { withEntry } from './squadDraft.ts';
 
@@ -49,7 +39,7 @@ export function BriefComposer({ squad, onBack }: BriefComposerProps) {
   const [place, setPlace] = useState(() => placeOfBrief(useBriefs.getState(), workspaceId, squad.id));
   const draft = useBriefs((briefs) => briefs[place]);
   const [isResumed] = useState(draft?.brief !== undefined);
-  const { brief, mode, cap, e2e, effort, figmaSourceIds, modelPool, agentModels }: Brief = {
+  const wish: Brief = {
     brief: squad.briefTemplate,
     mode: 'squad',
     cap: DEFAULT_MISSION_CAP,
@@ -60,6 +50,7 @@ export function BriefComposer({ squad, onBack }: BriefComposerProps) {
     agentModels: {},
     ...draft,
   };
+  const { brief, mode, cap, e2e, effort, figmaSourceIds, modelPool, agentModels } = wish;
   const set = (change: Partial<Brief>) =>
     useBriefs.setState((briefs) => ({ [place]: { ...briefs[place], ...change } }));
   const forget = () => useBriefs.setState({ [place]: undefined });
@@ -176,51 +167,7 @@ export function BriefComposer({ squad, onBack }: BriefComposerProps) {
             </Field>
             <Problem className="-mt-4">{dictation.error}</Problem>
 
-            <div className="columns">
-              <Group label={t('squads.mode')} hint={t(`squads.modeHint.${mode}`)}>
-                <Choice
-                  label={t('squads.mode')}
-                  options={MODES.map((value) => ({ value, label: t(`missions.mode.${value}`) }))}
-                  value={mode}
-                  onChange={(value) => set({ mode: value })}
-                />
-              </Group>
-              <Group label={t('squads.budget')} hint={t('squads.budgetHint')}>
-                <Choice
-                  label={t('squads.budget')}
-                  options={CAPS.map((usd) => ({
-                    value: String(usd),
-                    label: usd === null ? t('squads.noBudget') : `$${usd}`,
-                  }))}
-                  value={String(cap)}
-                  onChange={(value) => set({ cap: CAPS.find((usd) => String(usd) === value) ?? null })}
-                />
-              </Group>
-              <Group label={t('squads.e2e')} hint={hasQa ? t('squads.e2eHint') : t('squads.e2eNeedsReviewer')}>
-                <Choice
-                  label={t('squads.e2e')}
-                  options={E2E_OPTIONS.map((on) => ({
-                    value: String(on),
-                    label: on ? t('squads.e2eOn') : t('squads.e2eOff'),
-                    disabled: !hasQa,
-                  }))}
-                  value={hasQa ? String(e2e) : null}
-                  onChange={(value) => set({ e2e: value === 'true' })}
-                />
-              </Group>
-              <Group label={t('squads.effort')} hint={t('squads.effortHint')}>
-                <Choice
-                  label={t('squads.effort')}
-                  options={EFFORT_OPTIONS.map((level) => ({
-                    value: String(level),
-                    label: level ?? t('squads.effortInherit'),
-                  }))}
-                  value={String(effort)}
-                  onChange={(value) => set({ effort: EFFORT_OPTIONS.find((level) => level === value) ?? null })}
-                />
-              </Group>
-            </div>
-
+            <MissionOptions brief={wish} hasQa={hasQa} onChange={set} />
             <MissionModelsSection
               squad={squad}
               agents={agents}
