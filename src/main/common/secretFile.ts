@@ -1,4 +1,5 @@
 import { randomBytes } from 'node:crypto';
+import { existsSync } from 'node:fs';
 import { chmod, rename, rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 
@@ -13,8 +14,9 @@ export const writeSecretFilesAtomic = async (files: [targetPath: string, data: s
     return { temporary, targetPath, data };
   });
   try {
-    for (const { temporary, data } of drafts) {
-      await writeFile(temporary, data, { flag: 'wx', mode: 0o600 });
+    for (const { temporary, targetPath, data } of drafts) {
+      // Else a power cut may leave a new file empty. Where it replaces another, file systems see to that themselves.
+      await writeFile(temporary, data, { flag: 'wx', mode: 0o600, flush: !existsSync(targetPath) });
       await chmod(temporary, 0o600); // the process's mask may have taken more away
     }
     for (const { temporary, targetPath } of drafts) await rename(temporary, targetPath);
