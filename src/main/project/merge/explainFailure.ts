@@ -41,15 +41,28 @@ export const explainFailure = (error: Error, { from, target, root, folder, hooks
   // Git names a way to complete the merge, and no more when a hook refuses it without a word.
   const said = error.message.replace(/^Not committing merge;.*\n?/m, '').trim() || 'A hook has refused the merge.';
   const wantsOtherMessage = error.message.includes('Not committing merge;') && existsSync(join(hooks, 'commit-msg'));
-  // A key that asks for its passphrase in a terminal finds none here.
-  const isUnsigned = /failed to write commit object/.test(said) && /\b(?:sign|passphrase)/i.test(said);
-  const inTheirs = `ask the user with ask_user to merge in ${root} themselves, with "${target}" checked out`;
-  const byHand = wantsOtherMessage
-    ? `\nIf that was the project's commit-msg hook, it does not accept the message "Merge branch '${from}'". Then ${inTheirs} ` +
-      `and a message that it accepts: git merge --no-ff -m "MESSAGE" ${from}`
-    : isUnsigned
-      ? `\nThe user's git signs each commit, and could not sign this one. Leave their settings as they are, and ${inTheirs}: ` +
-        `git merge --no-ff ${from}`
-      : '';
-  return `${said}\nNothing was merged, and nothing is left to complete in ${root}.${byHand}`;
+  const advice = wantsOtherMessage
+    ? `If that was the project's commit-msg hook, it does not accept the message "Merge branch '${from}'". Then ask the user ` +
+      `with ask_user to merge in ${root} themselves, with "${target}" checked out and a message that it accepts: ` +
+      `git merge --no-ff -m "MESSAGE" ${from}`
+    : byHand(said, { from, target, root });
+  return [`${said}\nNothing was merged, and nothing is left to complete in ${root}.`, advice]
+    .filter(Boolean)
+    .join('\n');
+};
+
+/** What the user can do in their terminal, and we can't. */
+const byHand = (said: string, { from, target, root }: Pick<Merge, 'from' | 'target' | 'root'>): string | undefined => {
+  const command = `git merge --no-ff ${from}`;
+  if (/failed to write commit object/.test(said) && /\b(?:sign|passphrase)/i.test(said)) {
+    return (
+      "The user's git signs each commit, and could not sign this one. Leave their settings as they are, and ask them with " +
+      `ask_user to merge in ${root} themselves, with "${target}" checked out: ${command}`
+    );
+  }
+  const elsewhere = / is already (?:checked out|used by worktree) at '(.+)'/.exec(said)?.[1];
+  return (
+    elsewhere &&
+    `Only there can "${target}" take it: ask the user with ask_user to run this in ${elsewhere}: ${command}`
+  );
 };

@@ -328,6 +328,15 @@ test('where a commit can only be signed in a terminal, the user can merge there'
   expect(git('status', '--porcelain')).toBe('');
 });
 
+test('what belongs on a branch that the user has in another folder, they merge there', async () => {
+  const { parent, root, git, commit } = testRepository();
+  commit('a.html', 'a', (await new WorktreeService(root).create('mission/a')).path);
+  git('branch', 'next');
+  git('worktree', 'add', '-q', join(parent, 'next'), 'next');
+  const { ok, message } = await new MergeService(root).merge('mission/a', 'next');
+  expect([ok, message]).toEqual([false, expect.stringMatching(/in (.+)\/next: git merge --no-ff mission\/a$/)]);
+});
+
 test.each(['pre-merge-commit', 'commit-msg'])('a merge that hangs in %s is cancelled and undone', async (hook) => {
   const { parent, root, git } = await withHook(hook, 'echo $$ > ../next; mv ../next ../pid; exec sleep 600');
   const call = new AbortController();
