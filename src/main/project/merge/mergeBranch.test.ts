@@ -243,6 +243,33 @@ test('a merge never lands on a branch to which the user switches meanwhile', asy
   expect(checkout()).toEqual(AFTER);
 });
 
+test('what the user commits while a merge fails does not pass for that merge', async () => {
+  const { parent, path, root, git, merge, merges } = await withBranch();
+  // Git has met the lock of their "git add", and leaves its note that a merge is under way to their "git commit".
+  const fails =
+    'git rev-parse mission/a > .git/MERGE_HEAD; printf no-ff > .git/MERGE_MODE; echo "error: Unable to write index." >&2';
+  const commits = 'echo mine > mine.txt; git add mine.txt; git commit -qm Mine';
+  const once = `[ -e '${root}/mine.txt' ] || { cd '${root}'; ${fails}; ${commits}; exit 1; }`;
+  const script = `case "$*" in *" merge --no-ff "*) ${once};; esac`;
+  const { ok, message } = await withScriptedGit(parent, script, merge);
+  expect([ok, message]).toEqual([false, expect.stringContaining('has none of its changes')]);
+  expect(await merges.isMerged('mission/a')).toBe(false);
+  git('-C', path, '-c', 'user.name=Agent', .../"git (rebase .*?)"/.exec(message)![1]!.split(' '));
+  expect(await merge()).toMatchObject({ ok: true });
+  expect(git('ls-files').trim().split('\n')).toEqual(['README.md', 'mine.txt', 'pages/new.html', 'style/page.css']);
+});
+
+test('what the user commits while a merge fails stays in their files', async () => {
+  const { parent, root, git, merge, checkout } = await withBranch();
+  // As git does when it finds their change in a file that it is about to replace.
+  const putsBack = 'git read-tree --reset -u HEAD^; echo "Merge with strategy ort failed." >&2; exit 2';
+  const once = `grep -q mine README.md || { echo mine > README.md; git commit -qam Mine; ${putsBack}; }`;
+  const script = `case "$*" in *" merge --no-ff "*) cd '${root}'; ${once};; esac`;
+  expect(await withScriptedGit(parent, script, merge)).toMatchObject({ ok: true });
+  expect(checkout()).toEqual(AFTER);
+  expect([readFileSync(join(root, 'README.md'), 'utf8'), git('show', 'HEAD:README.md')]).toEqual(['mine\n', 'mine\n']);
+});
+
 test('an older git merges as well', async () => {
   const { parent, merge, checkout, commit } = await withBranch();
   commit('README.md', 'changed since');

@@ -7,7 +7,7 @@ import { git, GitError, modifiedFiles, runGit } from '../git.ts';
 import { type Checkout, hasNothingStaged, lockOf, whenSteady, whenUnlocked } from './checkout.ts';
 import { editedAmong, inTheWay, someOf } from './inTheWay.ts';
 import { type Change, MergeConflict, type MergePlan, planMerge } from './plan.ts';
-import { commitInMerge, forgetEmptyMerge, undoMerge } from './undo.ts';
+import { commitInMerge, forgetEmptyMerge, forgetMerge, undoMerge } from './undo.ts';
 
 /** In git's folder while we merge: the commit that is brought in. By it, the next start undoes what a killed app has left. */
 const MARK = 'evu-merge';
@@ -29,7 +29,7 @@ export class InTheWay extends Error {
 
 /**
  * Merges into the target, which is checked out. Afterwards the checkout has all of the branch, or is as it was. False: it was
- * the user who committed the merge, while a hook of ours was running.
+ * the user who committed the merge, while a hook of ours was running or when it had failed.
  */
 export const mergeBranch = async (
   checkout: Checkout,
@@ -41,6 +41,7 @@ export const mergeBranch = async (
   for (let tries = 1; ; tries++) {
     const ours = await tipOn(checkout, target);
     signal?.throwIfAborted();
+    if (tries > 1 && (await hasCommit(top, planned.theirs))) return false;
     // By its commit: an executor may have made another one since, of which nobody has looked what it brings.
     const plan = ours === planned.ours ? planned : await planMerge(top, ours, planned.theirs);
     const blocked = await inTheWay(top, plan.changes);
@@ -72,6 +73,8 @@ export const mergeBranch = async (
         () => null,
         (error: Error) => error,
       );
+    // It has touched no file, but whoever commits now would record a merge.
+    if (failure && /unable to write index/i.test(failure.message)) await forgetMerge(top, plan.theirs);
     const isMerged = !failure || (await hasCommit(top, plan.theirs));
     if (!isMerged)
       await undo(checkout, plan, { uncommitted, wasKilled: failure instanceof GitError && !failure.exitCode });
@@ -161,6 +164,10 @@ const undo = async (checkout: Checkout, plan: MergePlan, failed?: Failed): Promi
     if (hasConflict) await git(top, 'merge', '--abort');
     // The user may have committed or switched right before the merge began.
     const head = await commitOf(top, 'HEAD');
+    // When a merge fails, git puts all files back to the commit on which it began. The next commit would undo what came since.
+    const hasIndexOf = (commit: string) => succeeds(git(top, 'diff-index', '--cached', '--quiet', commit, '--'));
+    if (failed && head !== plan.ours && (await hasIndexOf(plan.ours)))
+      await git(top, 'read-tree', '-m', '-u', plan.ours, head);
     const done = head === plan.ours ? plan : await planMerge(top, head, plan.theirs).catch(noneInConflict);
     const undoing = { unlocked: () => whenUnlocked(checkout), isFresh: failed !== undefined };
     const heldIndex = done && (await undoMerge(top, done, undoing));

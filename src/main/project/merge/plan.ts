@@ -106,19 +106,21 @@ const mergedTreeInScratch = async (top: string, ours: string, theirs: string): P
 
 /**
  * A merge commit that took nothing over, though the branch had something to bring: somebody has committed a merge whose
- * files were not there. To git, such a branch is merged for ever.
+ * files were not there, maybe with changes of their own. To git, such a branch is merged for ever.
  */
 export const emptyMerge = async (top: string, theirs: string, holder: string): Promise<string | null> => {
   const merges = await git(top, 'rev-list', '--merges', '--parents', '--ancestry-path', `${theirs}..${holder}`, '--');
-  const treeOf = async (commit: string) => (await git(top, 'rev-parse', `${commit}^{tree}`)).trim();
   for (const line of merges.split('\n')) {
     const [merge, first, ...others] = line.split(' ');
     if (!merge || !first || !others.includes(theirs)) continue;
-    const before = await treeOf(first);
-    if ((await treeOf(merge)) !== before) continue;
     // In a conflict, the person may have decided against all of it.
-    const wanted = await mergedTree(top, first, theirs).catch(() => before);
-    if (wanted !== before) return merge;
+    const wanted = await mergedTree(top, first, theirs).catch(() => null);
+    if (wanted === null) continue;
+    const pathsBetween = async (...trees: [string, string]) =>
+      new Set((await changesBetween(top, ...trees)).map(({ path }) => path));
+    const due = await pathsBetween(first, wanted);
+    if (due.isSubsetOf(await pathsBetween(merge, wanted)) && !due.isSubsetOf(await pathsBetween(first, merge)))
+      return merge;
   }
   return null;
 };

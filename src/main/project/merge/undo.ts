@@ -55,7 +55,7 @@ export const forgetEmptyMerge = async (top: string, theirs: string): Promise<voi
   if ((await changesInIndex(top)).length === 0) await forgetMerge(top, theirs);
 };
 
-const forgetMerge = async (top: string, theirs: string): Promise<void> => {
+export const forgetMerge = async (top: string, theirs: string): Promise<void> => {
   if ((await commitInMerge(top)) === theirs) await git(top, 'merge', '--quit');
 };
 
