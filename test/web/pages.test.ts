@@ -747,7 +747,8 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
     it.guards.probeSettleMaxMs = 60_000; // nobody waits for the clock
     const list = await it.list(
       '/reserve',
-      `<p>Room 12</p><form>Nights <input aria-label="Nights"> <b></b> <button>Reserve</button></form><button>Help</button><p id="toast"></p><i></i>
+      `<p>Room 12</p><form>Nights <textarea aria-label="Nights"></textarea> <b></b> <button>Reserve</button></form>
+      <button onclick="document.forms[0].hidden = true; toast.textContent = 'Cancelled'">Cancel</button><p id="toast"></p><i></i>
       <script>let seconds = 10;
       setInterval(() => { document.querySelector('i').textContent = 'Held for 0:09:' + (10 + ++seconds % 50); }, 20);
       document.forms[0].onsubmit = (event) => {
@@ -767,7 +768,7 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
     expect(await textAfter('Reserve', 'click')).toBe(reserved);
     await it.inPage('toast.textContent = ""');
     expect(await textAfter('Reserve', 'click')).toBe(reserved);
-    expect(await textAfter('Help', 'click')).toBe(none);
+    expect(await textAfter('Cancel', 'click')).toBe('new since your last look:\nCancelled');
   });
 
   test('a page that saves a field on its change has it once a bot has typed, and only once', async () => {

@@ -91,9 +91,9 @@ export const visibility = (before: Clickable) => {
       return '';
     });
   };
-  /** What draws the text for a box that only takes the keys. */
+  /** What draws the text for a box that only takes the keys. A form that has been sent may be hidden, and takes none. */
   const editorOf = (box: Element): Element | null =>
-    isKeyBox(box) ? (editorAround(box) ?? parentOf(parentOf(box)!)) : null;
+    isLaidOut(box) && hasBox(box) && isKeyBox(box) ? (editorAround(box) ?? parentOf(parentOf(box)!)) : null;
   /** What a person sees written in a field. */
   const heldTextOf = (field: Element): string => {
     const around = editorOf(field);
