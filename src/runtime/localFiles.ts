@@ -1,3 +1,4 @@
+import { isUtf8 } from 'node:buffer';
 import { createHash } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { readFile, realpath, stat } from 'node:fs/promises';
@@ -80,6 +81,7 @@ export const readLocal = async (url: string, resourceType: string, page: string 
   }
   const body = await readFile(file);
   const unknown = body.includes(0) ? 'application/octet-stream' : 'text/plain; charset=utf-8'; // saved, or shown
-  const contentType = contentTypes[path.extname(file).toLowerCase()] ?? unknown;
+  const usual = contentTypes[path.extname(file).toLowerCase()] ?? unknown;
+  const contentType = usual.startsWith('text/html') && !isUtf8(body) ? 'text/html' : usual; // an old page names its encoding
   return { contentType, place: placeOf(url, resourceType, contentType), body };
 };
