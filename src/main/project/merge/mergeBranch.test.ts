@@ -270,6 +270,15 @@ test('what the user commits while a merge fails stays in their files', async () 
   expect([readFileSync(join(root, 'README.md'), 'utf8'), git('show', 'HEAD:README.md')]).toEqual(['mine\n', 'mine\n']);
 });
 
+test('what the user takes out of a commit while a merge begins stays staged', async () => {
+  const { parent, root, git, merge, commit } = await withBranch();
+  commit('mine.txt', 'mine');
+  const once = `git diff --cached --quiet && git reset -q --soft HEAD^`;
+  const script = `case "$*" in *" merge --no-ff "*) (cd '${root}'; ${once});; esac`;
+  expect(await withScriptedGit(parent, script, merge)).toMatchObject({ ok: false });
+  expect(git('status', '--porcelain')).toBe('A  mine.txt\n');
+});
+
 test('an older git merges as well', async () => {
   const { parent, merge, checkout, commit } = await withBranch();
   commit('README.md', 'changed since');
