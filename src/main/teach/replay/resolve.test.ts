@@ -160,6 +160,8 @@ test.each([
   ['Office', { 'Reviews of Office Ltd': '/reviews/2', 'New "Office"': '/item/new', 'My office': '/item/12?from=1' }, 2],
   ['chair', { 'Office chair': '/item/office-chair', 'Chairs for offices': '/item/chairs' }, 0],
   ['chair', { 'Office chair': '/item/1', 'Blue chair': '/item/2' }, undefined],
+  ['12', { 'Lamp € 12': '/item/1' }, undefined],
+  ['12', { 'Lamp € 12': '/item/1', 'Desk 12': '/item/2' }, 1],
 ])('after a search for "%s", that of the links %j leads to it', (text, addresses, found) => {
   const page = {
     ...pageOf(Object.keys(addresses).map((name) => ({ role: 'link', name }))),

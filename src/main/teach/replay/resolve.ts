@@ -263,9 +263,10 @@ export const resolveFound = (
     (role === 'link'
       ? links.some((link) => link.index === index && (next === undefined || leadsTo(link.url, next, value)))
       : before.some((one) => one.role === role && one.name === name));
-  const named = elements.filter(
-    (one) => one.role === role && ` ${foldName(one.name)}`.includes(` ${value}`) && isRecord(one),
-  );
+  // Elsewhere, a number is a price, or counts something.
+  const numbered = /^[\d ]+$/.test(value) && `${foldName(`${taught.split(TYPED_VALUE_MARK)[0]} ${value}`)} `;
+  const bears = (name: string) => (numbered ? `${name} `.startsWith(numbered) : ` ${name}`.includes(` ${value}`));
+  const named = elements.filter((one) => one.role === role && bears(foldName(one.name)) && isRecord(one));
   const [fitting = []] = [
     named.filter(({ name }) => foldName(name) === value),
     named.filter(({ name }) => ` ${foldName(name)} `.includes(` ${value} `)),
