@@ -25,6 +25,10 @@ export const askBeforeDialogs: PageCalls['askBeforeDialogs'] = (question) => {
   };
 
   if (!window.isSecureContext) return;
+  // The browser refuses them in a view. Without them, a page opens a file by a field, and saves one as a download.
+  for (const name of ['showOpenFilePicker', 'showSaveFilePicker', 'showDirectoryPicker'])
+    Reflect.deleteProperty(window, name);
+
   type Ask = (options?: { publicKey?: object; mediation?: string }) => Promise<unknown>;
   const container: Record<'create' | 'get', Ask> = CredentialsContainer.prototype as never;
   for (const name of ['create', 'get'] as const) {
