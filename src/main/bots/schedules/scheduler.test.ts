@@ -8,9 +8,11 @@ import { HOUR, testSchedule } from './testing.ts';
 const done: BotRunEnding = { status: 'complete', errorCode: null, errorMessage: null, toolUses: 1 };
 
 test('three missed runs fire once, and the next counts from then', async () => {
-  const { scheduler, send, row } = testSchedule();
+  const { scheduler, send, row, repo } = testSchedule();
   vi.setSystemTime(Date.now() + 3.5 * HOUR);
   scheduler.start();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(repo.stored.botSchedules[0]!.nextRunAt).toBeGreaterThan(Date.now()); // killed now, it would not fire again
   await vi.advanceTimersByTimeAsync(0.9 * HOUR);
   expect(send.mock.calls).toEqual([
     [{ conversationId: row().conversationId, text: 'Find leads', trigger: 'schedule' }],

@@ -11,6 +11,7 @@ import { definedOnly } from '@halvek/shared/values';
 import type { Bots } from '../../state/bots/index.ts';
 import type { BotJourneyRepository } from '../../state/core/repository.ts';
 import { BotError } from '../../state/core/errors.ts';
+import type { AppState } from '../../state/index.ts';
 import type { BotRuns } from '../contract.ts';
 import { failureOf } from '../failure.ts';
 import { notFound, requireSchedule } from './find.ts';
@@ -30,6 +31,7 @@ interface SchedulerOptions {
   records: Bots;
   journeys: Pick<BotJourneyRepository, 'getBotJourney'>;
   bots: Pick<BotRuns, 'send' | 'runEnding'>;
+  durably: AppState['durably'];
   /** What a run had to do without, in words for the person. */
   missingFor: (runId: string) => string | null;
   /** A firing that never became a turn. */
@@ -159,7 +161,8 @@ export class BotScheduler {
   async #tick(): Promise<void> {
     for (const { id } of this.#records.listBotSchedules()) {
       const schedule = this.#records.getBotSchedule(id); // during the last send it may have been paused, deleted or run
-      if (this.#phase === 'started' && isDue(schedule)) await this.#fire(schedule!, 'schedule');
+      if (this.#phase !== 'started' || !isDue(schedule)) continue;
+      await this.#options.durably(() => this.#fire(schedule!, 'schedule')); // after a kill it would still be due
     }
     this.arm();
   }

@@ -11,7 +11,7 @@ export const HOUR = 3_600_000;
 export const testSchedule = () => {
   vi.useFakeTimers({ now: Date.UTC(2026, 0, 1) });
   onTestFinished(() => void vi.useRealTimers());
-  const { state, pushed } = testState();
+  const { state, pushed, repo } = testState();
   const learning = createLearning(state);
   const ends: ((ending: BotRunEnding) => void)[] = [];
   const send = vi.fn<(input: BotSendInput) => Promise<{ runId: string; messageId: string }>>(async () => {
@@ -22,6 +22,7 @@ export const testSchedule = () => {
       records: state.bots,
       journeys: state.botJourneys,
       bots: { send, runEnding: () => new Promise((end) => ends.push(end)) },
+      durably: (run) => state.durably(run),
       missingFor: (runId) => missingFor(state, runId),
       recordHarnessRun: (...run) => learning.harness.recordRun(...run),
       correctHarnessRun: (...run) => learning.harness.correctRun(...run),
@@ -39,5 +40,5 @@ export const testSchedule = () => {
   const { id } = state.bots.upsertBotSchedule({ ...scheduler.create(input), conversationId });
   const row = () => state.bots.getBotSchedule(id)!;
   const restart = () => createScheduler().start();
-  return { ...learning, state, pushed, scheduler, restart, send, ends, input, botId, conversationId, id, row };
+  return { ...learning, state, repo, pushed, scheduler, restart, send, ends, input, botId, conversationId, id, row };
 };

@@ -70,6 +70,7 @@ test('in three weeks, each letter goes out once, on its day, and none to somebod
         },
         runEnding: (runId) => endings.get(runId)!,
       },
+      durably: (run) => state.durably(run),
       missingFor: (runId) => missingFor(state, runId),
       recordHarnessRun: (...run) => harness.recordRun(...run),
       correctHarnessRun: (...run) => harness.correctRun(...run),

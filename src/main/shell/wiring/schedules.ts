@@ -18,6 +18,7 @@ export const wireSchedules = (state: AppState, bots: BotRuns) => {
     records: state.bots,
     journeys: state.botJourneys,
     bots,
+    durably: (run) => state.durably(run),
     missingFor: (runId) => missingFor(state, runId),
     recordHarnessRun: (...run) => void learning().then(({ harness }) => harness.recordRun(...run)),
     correctHarnessRun: (...run) => void learning().then(({ harness }) => harness.correctRun(...run)),
