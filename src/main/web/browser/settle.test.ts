@@ -33,3 +33,10 @@ test.each([
   const seen = await settleAndSample(run, limits, new AbortController().signal);
   expect([seen.text, stillLoads(seen)]).toEqual([text, isLoading]);
 });
+
+test('prices that tick for ever are not waited for', async () => {
+  let ticks = 0;
+  const run = async () => page(`Copper 101.${++ticks}`);
+  await settleAndSample(run, { ...limits, probeSettleMaxMs: 60_000 }, new AbortController().signal);
+  expect(ticks).toBeGreaterThan(1);
+});

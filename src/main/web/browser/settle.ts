@@ -34,6 +34,10 @@ const ANNOUNCES = /^[^\p{L}\p{N}\n]*(loading|please wait|carregando|aguarde)\b.{
 export const stillLoads = ({ isParsing, hasControls, text }: PageSample): boolean =>
   isParsing || (!hasControls && (SAYS_NOTHING.test(text) || (text.length <= HEAD_MAX && ANNOUNCES.test(text))));
 
+/** Times what a page has to be still: so long, many a one counts up to the number that it shows. Clocks and prices never end. */
+const COUNTING = 2.5;
+const wordsOf = ({ url, title, text }: PageSample) => url + `${title} ${text}`.replace(/\d+/g, '');
+
 /**
  * Right after its load a page is often an empty skeleton, which looks signed out. So this waits until it shows something, and
  * is still.
@@ -41,13 +45,15 @@ export const stillLoads = ({ isParsing, hasControls, text }: PageSample): boolea
 export const settleAndSample = async (run: RunScript, limits: Limits, signal: AbortSignal): Promise<PageSample> => {
   const { probeSettleMs: settleMs, probeSettleMaxMs } = limits;
   const script = readScript();
-  const end = performance.now() + Math.max(settleMs, probeSettleMaxMs);
+  const begun = performance.now();
+  const end = begun + Math.max(settleMs, probeSettleMaxMs);
   let last: PageSample = await runPatiently(run, script, signal);
   for (let since = performance.now(); performance.now() < Math.min(since + settleMs, end);) {
     await wait(Math.max(1, Math.round(settleMs / 4)));
     const now: PageSample = await runPatiently(run, script, signal);
     const hasChanged = now.digest !== last.digest || now.url !== last.url || now.title !== last.title;
-    if (hasChanged || stillLoads(now)) since = performance.now();
+    const mayCount = performance.now() < begun + COUNTING * settleMs;
+    if ((hasChanged && (mayCount || wordsOf(now) !== wordsOf(last))) || stillLoads(now)) since = performance.now();
     last = now;
   }
   return last;

@@ -15,7 +15,7 @@ export interface PageSample {
   title: string;
   /** Cut to the asked length. */
   text: string;
-  /** The digest of the whole text, without clocks: a page is still where nothing else changes. */
+  /** The digest of the whole text. */
   digest: string;
   /** The document itself is still arriving. */
   isParsing: boolean;

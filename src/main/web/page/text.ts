@@ -47,8 +47,8 @@ export const text = (page: Prelude, max: number, withheldBox: string): PageSampl
     url: location.href,
     title: get(document, 'title').slice(0, 300).toWellFormed(),
     text: whole.slice(0, max),
-    digest: page.fingerprint(whole.replace(/\d+(:\d\d)+/g, '')),
+    digest: page.fingerprint(whole),
     isParsing,
-    hasControls: whole.length < 100 && page.all(document, 'a[href],button,input,select,textarea').some(page.visible),
+    hasControls: whole.length < 300 && page.all(document, 'a[href],button,input,select,textarea').some(page.visible),
   };
 };
