@@ -65,7 +65,7 @@ const nextOf = (
     return `Step ${at} met a refusal, which the block quotes. ${advice} Go on with the remaining steps only once you know whether step ${at} was done: if it was, leave it out.`;
   switch (reason) {
     case null:
-      return `All steps ran${passedOver.length > 0 ? `, but for step ${passedOver.join(', ')}: a press in a frame, such as a cookie notice, that the page does not show this time` : ''}. That does not tell whether the site took them: it may have refused a form, or ask something first. So read the page that shows the result with web_page_read (account "${accountId}", and its url) and compare it with the success check before you say that the task is done. Do not run the skill again before you know.`;
+      return `All steps ran${passedOver.length > 0 ? `, but for step ${passedOver.join(', ')}: a press in a frame, such as a cookie notice, that the page does not show this time` : ''}. That does not tell whether the site took them: it may have refused a form, or ask something first. So look at what the block says that the page has said, and read the page that shows the result with web_page_read (account "${accountId}", and its url) and compare it with the success check before you say that the task is done. Do not run the skill again before you know.`;
     case 'redacted':
       if (isOfRecord(steps, at - 1))
         return `Step ${at} types a number that only the user may type, such as a tax number or that of a card, so NOTHING was typed there. Tell the user which field waits for it and let THEM type it in the window. Then go on with the steps after it.`;
@@ -104,9 +104,11 @@ const nextOf = (
   }
 };
 
+const MAX_PAGE_TEXT = 1500;
+
 const runReply = (skillId: string, file: TaughtSkillFile, result: TeachRunResult) => {
   const { accountId, successCheck } = file;
-  const { message, advice: _inNext, remaining, finalUrl, ...plain } = result;
+  const { message, advice: _inNext, remaining, finalUrl, newText, ...plain } = result;
   const failed = result.status === 'failed';
   const first = result.total - remaining.length + 1;
   return {
@@ -120,6 +122,7 @@ const runReply = (skillId: string, file: TaughtSkillFile, result: TeachRunResult
     note: NOTE,
     text: quoteUntrusted([
       ...(message ? [`refusal: ${message}`] : []),
+      ...(newText ? ['the page has said since it was opened:', newText.slice(0, MAX_PAGE_TEXT)] : []),
       ...(remaining.length > 0 ? ['remaining steps:'] : []),
       ...remaining.map((instruction, at) => `${first + at}. ${instruction}`),
       `success check: ${successCheck}`,

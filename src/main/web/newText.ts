@@ -2,7 +2,7 @@ import type { WebPageScan } from './browser/scan.ts';
 import { WITHHELD_BOX } from './browser/scripts.ts';
 import { steady } from './elementWindows.ts';
 
-type Page = Pick<WebPageScan, 'document' | 'text' | 'elements' | 'captions' | 'lists' | 'alerts'>;
+type Page = Pick<WebPageScan, 'document' | 'text' | 'elements' | 'captions' | 'lists'>;
 
 /** A new page has thousands, and each is looked through for the names of its controls. */
 const MAX_LINES = 300;
@@ -30,7 +30,7 @@ const besidesControls = (lines: string[], { elements, captions, lists }: Page): 
  * of the page would not show it any more.
  */
 export class NewText {
-  /** What each bot was told of each account last. */
+  /** What each bot knows of the page of each account. */
   readonly #known = new Map<string, { document: number; lines: Set<string> }>();
 
   /** What has gone since then is new when it comes again: "Added to the cart". */
@@ -40,14 +40,17 @@ export class NewText {
     if (known) known.lines = known.lines.intersection(now);
   }
 
-  /** What is new since the bot was told last. null for a page that it has just opened: it reads that by another tool. */
-  take(who: string, page: Page): string | null {
+  /** It reads the page by another tool. */
+  noteOpened(who: string, page: Page): void {
+    this.#known.set(who, { document: page.document, lines: new Set(linesOf(page).map(steady)) });
+  }
+
+  /** What is new since the bot was told last, or opened the page. */
+  take(who: string, page: Page): string {
     const known = this.#known.get(who);
-    const lines = linesOf(page);
-    this.#known.set(who, { document: page.document, lines: new Set(lines.map(steady)) });
-    const isSamePage = known?.document === page.document;
-    if (!isSamePage && !page.alerts) return null;
-    const isNew = (line: string) => line !== '' && !(isSamePage && known.lines.has(steady(line)));
-    return besidesControls([...new Set(lines)].filter(isNew), page).join('\n');
+    this.noteOpened(who, page);
+    const lines = known?.document === page.document ? known.lines : new Set<string>();
+    const isNew = (line: string) => line !== '' && !lines.has(steady(line));
+    return besidesControls([...new Set(linesOf(page))].filter(isNew), page).join('\n');
   }
 }

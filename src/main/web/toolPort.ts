@@ -47,7 +47,7 @@ export type WebListing = WebPageElements & {
   frames: WebFrame[];
   /** The whole page, numbered by positions. A taught skill looks for its controls there. */
   scan: WebPageScan;
-  /** See `NewText`. Only for whoever tells it to the bot. */
+  /** See `NewText`. null for a page that was opened for this look. Only for whoever tells it to the bot. */
   takeNewText: () => string | null;
 } & Pick<
     WebPageScan,
@@ -76,6 +76,7 @@ type LoginAsk = Partial<Record<'accountId' | 'site' | 'label' | 'loginUrl' | 'pr
   reason: string;
 };
 interface ListAsk extends WindowAsk {
+  url?: string | undefined;
   /** The token of a list whose positions are to be shown again. */
   sameWindowAs?: string | undefined;
 }
@@ -317,12 +318,14 @@ export const webSessionToolPort = (
     const fixed = renumbered(scan.fixed);
     const [first, end] = [globals[0] ?? 0, (globals.at(-1) ?? -1) + 1];
     const isWithin = ({ next }: WebFrame) => descriptor.mode !== 'query' && next >= first && next <= end;
+    const isOpened = ask.url !== undefined;
+    if (isOpened) newText.noteOpened(keyOf(caller, accountId), scan);
     const frames = scan.frames
       .filter(isWithin)
       .map(({ next, url, ...frame }) => ({ ...frame, next: next - first, url: url.length <= MAX_LINK ? url : '' }));
     return {
       ...record,
-      takeNewText: () => newText.take(keyOf(caller, accountId), scan),
+      takeNewText: () => (isOpened ? null : newText.take(keyOf(caller, accountId), scan)),
       alerts: scan.alerts,
       document: scan.document,
       fields: [...fields.filter(({ index }) => !fixed.some((one) => one.index === index)), ...fixed],
@@ -418,7 +421,6 @@ export const webSessionToolPort = (
       caller: WebCaller,
       ask: ListAsk & {
         accountId: string;
-        url?: string | undefined;
         gallery?: number;
         leaveUnsaved?: boolean | undefined;
         places?: boolean;

@@ -63,6 +63,7 @@ const site = (
     return {
       ...WebPageElements.parse(page),
       window,
+      takeNewText: () => 'Saved',
       scan: {
         document: Number(looks >= reloadsAt),
         elements,
@@ -412,6 +413,7 @@ describe("a bot's tools", () => {
     const signedIn = site();
     const reply = await call('bot_skill_run', signedIn);
     expect(reply).toMatchObject({ ok: true, status: 'done', stepsDone: 5, finalUrl: 'https://crm.example/' });
+    expect(reply.text).toContain('the page has said since it was opened:\nSaved\n');
     expect(signedIn.acts).toEqual(['click Save']);
   });
 

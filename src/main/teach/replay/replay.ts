@@ -36,6 +36,7 @@ import { isSecretStep, loginBlocks } from './signIn.ts';
 
 /** What is numbered for a bot are at most 60 controls; `scan` has them all. */
 type Page = WebPageElements & {
+  takeNewText: () => string | null;
   scan: Pick<
     WebPageScan,
     | 'document'

@@ -21,6 +21,8 @@ export interface TeachRunResult {
   /** Address and state token of the page as it was last read, so that the bot can go on from there. */
   finalUrl: string | null;
   stateToken: string | null;
+  /** What the page has said since the skill opened it. */
+  newText: string;
   /** Instructions for the steps that are left: always the skill's last ones. */
   remaining: string[];
 }
@@ -46,7 +48,7 @@ export const resultOf = (
   { steps }: TaughtSkillFile,
   stepsDone: number,
   stop: HandBack | null,
-  page?: { finalUrl: string; stateToken: string },
+  page?: { finalUrl: string; stateToken: string; takeNewText: () => string | null },
 ): TeachRunResult => {
   const { resumeAt = stepsDone, ...details } = stop?.details ?? {};
   return {
@@ -62,6 +64,7 @@ export const resultOf = (
     term: null,
     finalUrl: page?.finalUrl ?? null,
     stateToken: page?.stateToken ?? null,
+    newText: page?.takeNewText() ?? '',
     remaining: steps.slice(resumeAt).map(instructionOf),
     ...details,
   };
