@@ -417,7 +417,7 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
       '/filled',
       `<textarea aria-label="Draft">See you</textarea><p contenteditable aria-label="Post">See you</p>
       <input type="date" aria-label="Day" onchange="document.title += this.value"><input readonly aria-label="Locked">
-      <input type="time" aria-label="At"><input type="range" aria-label="Loudness" min="0" max="10" value="2">`,
+      <input type="time" aria-label="At"><input type="range" aria-label="Loudness" min="0" max="10" value="2" style="opacity: 0">`,
     );
     expect(
       controlsOf(list)

@@ -16,8 +16,8 @@ const linesOf = ({ text }: Pick<Page, 'text'>): string[] =>
 /** Without what the list of its controls says already. */
 const besidesControls = (lines: string[], { elements, captions, lists }: Page): string[] => {
   const told = [elements.map(({ name }) => name), captions.map(({ text }) => text), lists.map(({ chosen }) => chosen)];
-  const names = new Set(told.flat(2).filter((name) => /\p{L}/u.test(name)));
-  const longestFirst = [...names].sort((a, b) => b.length - a.length);
+  const names = new Set(told.flat(2).filter((name) => /\D/.test(name))); // "3" may also be a count
+  const longestFirst = [...names].filter((name) => /\p{L}/u.test(name)).sort((a, b) => b.length - a.length);
   const restOf = (line: string) => longestFirst.reduce((rest, name) => rest.replaceAll(name, ' '), line);
   return lines
     .filter((line) => !names.has(line))

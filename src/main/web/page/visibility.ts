@@ -69,7 +69,8 @@ export const visibility = (before: Clickable) => {
     const isLabelled = isMarked(element) || tag(element) === 'button';
     const label = isLabelled ? (switchDrawnFor(element) ?? labelsOf(element).find(isShown)) : undefined;
     if (label || !isLaidOut(element) || !hasBox(element)) return label;
-    if (tag(element) === 'select') return isSized(element) && !letsMouseThrough(element) ? element : undefined;
+    if (tag(element) === 'select' || before.isPicker(element))
+      return isSized(element) && !letsMouseThrough(element) ? element : undefined;
     const isDrawnAnew = isMarked(element) || (isCombobox(element) && !closest(parentOf(element)!, '[role=combobox]'));
     return isDrawnAnew ? boxesAround(element).find(isShown) : editorAround(element);
   };
