@@ -119,6 +119,25 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
     expect(controlsOf(heads)).toEqual(['#0 button "Edit" [beside "Host"]', '#1 button "Edit" [beside "Port"]']);
   });
 
+  test('a control that is only a picture comes with what the page calls that, and with whose it is', async () => {
+    const icon = (name: string) =>
+      `<i class="fa fa-${name}" style="display: inline-block; width: 16px; height: 16px"></i>`;
+    const rows = ['Ana Costa', 'Bob Lee'].map(
+      (who) => `<tr><td>${who}<td><button>${icon('edit')}</button><button>${icon('trash')}</button>
+        <td><span style="cursor: pointer">${icon('copy')}</span><a href="#"><img src="/files/print.png?v=2"></a>`,
+    );
+    const list = await it.list('/icons', `<table>${rows.join('')}</table>`);
+    expect(controlsOf(list).map((line) => line.replace(/^#\d+ /, ''))).toEqual(
+      ['Ana Costa', 'Bob Lee'].flatMap((who) => [
+        `button "" [icon "fa-edit"] [beside "${who}"]`,
+        `button "" [icon "fa-trash"] [beside "${who}"]`,
+        `clickable "" [icon "fa-copy"] [beside "${who}"]`,
+        `link "" [icon "print"] [beside "${who}"]`,
+      ]),
+    );
+    expect(controlsOf(await it.call('page_elements', { query: 'trash' }))).toHaveLength(2);
+  });
+
   test('options and days are listed that say only whether they are chosen, or what they are called', async () => {
     const list = await it.list(
       '/options',

@@ -15,6 +15,7 @@ const aPage = (focusedIndex: number | null = null, renamed = -1, document = 1) =
   document,
   truncated: false,
   cutNames: [],
+  icons: [],
   months: [],
   captions: [],
   focusedIndex,

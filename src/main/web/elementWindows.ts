@@ -12,6 +12,7 @@ export interface ElementWindow {
   descriptor: WebPageWindow;
   /** What the page said of its controls. */
   captions: Captions;
+  icons: Captions;
   names: Captions;
 }
 /** As a bot was shown it. */
@@ -30,6 +31,8 @@ interface Page {
   months: { index: number; month: string }[];
   /** The words beside controls without a name of their own. */
   captions: Captions;
+  /** What the page calls the pictures on them. */
+  icons: Captions;
   focusedIndex: number | null;
   truncated: boolean;
 }
@@ -65,7 +68,7 @@ const windowOf = (
   const next = last !== null && last + 1 < total ? last + 1 : null;
   const span = { total, shown: globals.length, first: globals[0] ?? null, last, next };
   const descriptor = { mode, ...span, query: null, matched: null, capped: page.truncated, ...more };
-  return { globals, descriptor, captions: page.captions, names: namesOf(page) };
+  return { globals, descriptor, captions: page.captions, icons: page.icons, names: namesOf(page) };
 };
 
 /** The earliest start from which most controls are in view. */
@@ -79,11 +82,12 @@ export const chooseWindow = (page: Page, ask: WindowAsk = {}): ElementWindow => 
   const query = fold(ask.query ?? '');
   const from = ask.from ?? 0;
   if (query) {
-    const besides = new Map(page.captions.map(({ index, text }) => [index, text]));
+    const besides = Map.groupBy([...page.captions, ...page.icons], ({ index }) => index);
     const hits = elements
       .filter((one) => {
         const kinds = [kindOf(one), one.role === 'other' ? 'button' : ''];
-        return fold(`${one.name} ${besides.get(one.index) ?? ''}`).includes(query) || kinds.includes(query);
+        const beside = (besides.get(one.index) ?? []).map(({ text }) => text);
+        return fold([one.name, ...beside].join(' ')).includes(query) || kinds.includes(query);
       })
       .map(({ index }) => index);
     const rest = hits.filter((position) => position >= from);
@@ -157,13 +161,14 @@ const saysTheSame = (position: number, texts: [Captions, Captions], kinds: ((tex
  * Whether a control still is the one that the bot chose, by its name and the words beside it. Where these words differ from
  * row to row, as in a list of queues, the numbers among them only count something.
  */
-export const isStillMeant = (position: number, { names, captions }: ElementWindow, page: Page): boolean => {
+export const isStillMeant = (position: number, { names, captions, icons }: ElementWindow, page: Page): boolean => {
   const { role, name = '' } = page.elements[position] ?? {};
   // What a button costs is what the bot has agreed to.
   const kindOfName = role === 'button' || PAYING.test(name) ? steady : unpriced;
   return (
     saysTheSame(position, [names, namesOf(page)], [kindOfName]) &&
-    saysTheSame(position, [captions, page.captions], [steady, uncounted])
+    saysTheSame(position, [captions, page.captions], [steady, uncounted]) &&
+    saysTheSame(position, [icons, page.icons], [])
   );
 };
 

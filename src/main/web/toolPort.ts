@@ -51,7 +51,7 @@ export type WebListing = WebPageElements & {
   takeNewText: () => string | null;
 } & Pick<
     WebPageScan,
-    'alerts' | 'document' | 'captions' | 'submitters' | 'media' | 'mediaByNode' | 'gallery' | 'pictureDiag'
+    'alerts' | 'document' | 'captions' | 'icons' | 'submitters' | 'media' | 'mediaByNode' | 'gallery' | 'pictureDiag'
   >;
 
 /** What a text box holds: null when the bot may not see it, as somebody else may have typed it. */
@@ -333,6 +333,7 @@ export const webSessionToolPort = (
       months: renumbered(scan.months),
       refused: renumbered(scan.refused),
       captions: renumbered(scan.captions),
+      icons: renumbered(scan.icons),
       frames,
       submitters,
       media: media.filter(({ index }) => index >= 0),

@@ -49,6 +49,8 @@ const Scan = z.object({
   ),
   /** The words beside controls that nothing names, or that have a name in common. */
   captions: z.array(z.object({ index: z.int(), text: z.string().max(MAX_WEB_ELEMENT_NAME) })),
+  /** What the page calls the pictures on controls without a name. */
+  icons: z.array(z.object({ index: z.int(), text: z.string().max(MAX_WEB_ELEMENT_NAME) })),
   /** The positions of those that send or reset a form. */
   submitters: z.array(z.int()),
   /** By position: controls with the same number belong to one form. */

@@ -25,6 +25,23 @@ export const clickable = (before: Elements) => {
     [element, ...all(element, '[title],[aria-label],[alt]')].some((one) =>
       ['title', 'aria-label', 'alt'].some((name) => attr(one, name)?.trim()),
     );
+  const ICON_CLASS = /icon|^(?:fa|bi|pi|ti|ri|la|ph|bxs?|mdi|uil|lucide|feather|tabler)-/i;
+  const MAX_ICON_NAME = 60;
+  /** What the page calls the picture on something without words: a person sees whether it edits or deletes. */
+  const iconNameOf = (element: Element): string => {
+    for (const part of [element, ...all(element, '*').slice(0, 10)].reverse()) {
+      const classes = (attr(part, 'class') ?? '').split(/\s+/).filter((name) => ICON_CLASS.test(name));
+      const source =
+        attr(part, 'src') ?? (tag(part) === 'use' ? (attr(part, 'href') ?? attr(part, 'xlink:href')) : null);
+      const file = /^(?!data:|blob:).*?([\w-]+)(?:\.\w+)?(?:\?.*)?$/s.exec(source ?? '')?.[1];
+      const name = attr(part, 'data-icon') || attr(part, 'data-testid') || classes.join(' ') || file;
+      if (name) return name.slice(0, MAX_ICON_NAME).toWellFormed();
+    }
+    return '';
+  };
+  const MAX_ICON = 64;
+  const isSmall = ({ width, height }: DOMRect) => Math.max(width, height) <= MAX_ICON;
+  const isSeen = (element: Element) => isNamed(element) || (isSmall(boxOf(element)) && iconNameOf(element) !== '');
   /** The box around it only leads to the same. An arrow before its words does not: it opens a folder. */
   const standsForBox = (control: Element) =>
     before.isTextEntry(control) ||
@@ -42,9 +59,9 @@ export const clickable = (before: Elements) => {
     const isOwn = isCell(box)
       ? titles.length > 0 || !within.some((one) => matches(one, INTERACTIVE))
       : within.length === 0
-        ? isNamed(box) || folderOf(box) !== null
+        ? isSeen(box) || folderOf(box) !== null
         : !within.some(standsForBox) && /\S/.test(before.textBesideControls(box));
-    return [...(isOwn ? [box] : []), ...within.filter((one) => !matches(one, `${INTERACTIVE},label`) && isNamed(one))];
+    return [...(isOwn ? [box] : []), ...within.filter((one) => !matches(one, `${INTERACTIVE},label`) && isSeen(one))];
   };
   /** Many a list has a box around it. */
   const childrenWithin = (element: Element): Element[] => {
@@ -134,5 +151,5 @@ export const clickable = (before: Elements) => {
     return pressed !== null && pressed !== row && contains(row, pressed);
   };
 
-  return { ...before, folderOf, isCell, showsHand, partSeeker, clickableParts, isOfAnother };
+  return { ...before, iconNameOf, folderOf, isCell, showsHand, partSeeker, clickableParts, isOfAnother };
 };

@@ -92,7 +92,9 @@ export const scan = (
   });
   const dated = new Set(months.map(({ index }) => index));
   const undated = elements.filter(({ index }) => !dated.has(index));
-  const namesakes = Map.groupBy(undated, ({ role, name }) => `${role} ${name}`).values();
+  const mayBeIcon = ({ role, name }: (typeof elements)[number]) => !name && /^(button|link|other)$/.test(role);
+  const icons = new Map(elements.map((one) => [one.index, mayBeIcon(one) ? page.iconNameOf(kept[one.index]!) : '']));
+  const namesakes = Map.groupBy(undated, ({ index, role, name }) => `${role} ${name || icons.get(index)}`).values();
   const owners = page.ownersOf([...namesakes].map((group) => group.map(({ index }) => kept[index]!)));
 
   return {
@@ -113,6 +115,7 @@ export const scan = (
       const text = (isUnnamed && role !== 'link' && page.captionOf(kept[index]!)) || owners.get(kept[index]!);
       return text && text !== name ? [{ index, text }] : [];
     }),
+    icons: [...icons].flatMap(([index, text]) => (text ? [{ index, text }] : [])),
     forms: kept.map((element) => forms.indexOf(page.formOf(element))),
     submitters: kept.flatMap((element, index) => (page.submits(element) ? [index] : [])),
     fields: kept.flatMap(fieldOf),

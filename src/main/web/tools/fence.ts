@@ -73,6 +73,7 @@ interface FencedElements {
   refused?: { index: number; isMissing: boolean }[];
   frames?: WebFrame[];
   captions?: { index: number; text: string }[];
+  icons?: { index: number; text: string }[];
   /** There are more elements. */
   truncated: boolean;
   window?: WebPageWindow | undefined;
@@ -115,10 +116,12 @@ const elementLine = (
   link?: WebLink,
   choice?: string,
   caption?: string,
+  icon?: string,
   refused?: { isMissing: boolean },
 ): string =>
   [
     `#${element.index} ${kindOf(element)} ${quote(element.name, MAX_WEB_ELEMENT_NAME)}`,
+    icon && `[icon ${quote(icon, MAX_WEB_ELEMENT_NAME)}]`,
     caption && `[beside ${quote(caption, MAX_WEB_ELEMENT_NAME)}]`,
     element.inputType && `(${element.inputType})`,
     element.disabled && '[disabled]',
@@ -153,6 +156,7 @@ const elementsSection = (page: FencedElements): string => {
     links,
     months = [],
     captions,
+    icons,
     refused,
     frames = [],
     truncated: more,
@@ -182,6 +186,7 @@ const elementsSection = (page: FencedElements): string => {
         links?.find(isIts),
         choice,
         captions?.find(isIts)?.text,
+        icons?.find(isIts)?.text,
         refused?.find(isIts),
       ),
     ].filter(Boolean);
