@@ -16,6 +16,10 @@ const [LEFT, RIGHT] = ['\x1b[D', '\x1b[C'];
 
 /** They show shells of their own, or another machine's, which can show them in turn. */
 const WITH_SHELLS = /^(?:tmux|screen|ssh|mosh|docker|podman|kubectl)\b/;
+/** Where a tmux tells how far up its user has scrolled: until "q", it takes each key for a command of its own. */
+const SCROLLED = /\[\d+\/\d+\]$/;
+/** Between its parts, of which another one than that may have the keyboard. */
+const SPLIT = /│|─{8}/;
 /** Of interpreters and the like, such as "mysql> ". */
 const OTHER_PROMPT = /^[^>]{0,60}>+(?:\s|$)/;
 
@@ -179,6 +183,7 @@ export class ShellLine {
    * `heldKeys`: what they press meanwhile. The rest of their line is taken out of it, without the Enter that would run it.
    */
   async makeRoom(type: () => Promise<Delivery>, heldKeys: string[]): Promise<Delivery | null> {
+    await this.#scrollDown();
     if (!this.#begun) return type();
     const { terminal, typist, output: read, settle } = this.#options;
     const output = read();
@@ -204,6 +209,19 @@ export class ShellLine {
       if (keys) this.#aside = { keys: keys + takeLine(heldKeys), prompt };
     } else write(keys);
     return delivery;
+  }
+
+  async #scrollDown(): Promise<void> {
+    const { terminal, typist, output, settle } = this.#options;
+    if (!hasOtherScreen(output()) || !(await terminal.foreground())?.name.startsWith('tmux')) return;
+    const screen = (this.#screen = this.#draw(output()));
+    await typist.until(() => screen.isRead, settle.atMost);
+    const isScrolled = () => SCROLLED.test(screen.rows()[0]!);
+    if (isScrolled() && !screen.rows().some((row) => SPLIT.test(row))) {
+      terminal.write('q');
+      await typist.until(() => !isScrolled(), settle.atMost);
+    }
+    this.#screen = undefined;
   }
 
   /** `isFree`: no other command is on its way. */

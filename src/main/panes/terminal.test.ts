@@ -370,6 +370,25 @@ test('nothing is typed behind an Escape where an editor in a tmux may have it', 
   expect(output()).toMatch(/old$/);
 });
 
+test.runIf(process.platform === 'linux')(
+  'a command for a tmux in which the person has scrolled up is run',
+  async () => {
+    await start({});
+    const tmux = `#!/bin/bash
+stty -icanon -echo
+printf '\\e[?1049h\\e[H\\e[2Jold\\e[110G[3/40]'
+while read -rN1 key && [ "$key" != q ]; do :; done
+printf '\\e[110G\\e[K\\r\\n$ '
+read -r line
+echo "ran $line"`;
+    writeFileSync(join(work, 'tmux'), tmux, { mode: 0o755 });
+    panes.write('pane', './tmux\r');
+    await expect.poll(output).toContain('[3/40]');
+    expect(await panes.send('pane', 'echo quick')).toBe('taken');
+    await expect.poll(output).toContain('ran echo quick');
+  },
+);
+
 test('a command is kept while the history is searched, and what was found stands there', async () => {
   await start({});
   panes.write('pane', 'echo "ru"n old\r');
