@@ -41,7 +41,7 @@ const footer = () =>
 const review = { status: 'done', startedAt: 1, finishedAt: 2, analysis: '', summary: '', recommendations: [] } as const;
 const ended = ['Archive', 'Delete'];
 test.each<[MissionStatus, Partial<Mission>, string[], hasMessage?: boolean]>([
-  ['draft', {}, ['Delete']],
+  ['draft', {}, ['Start', 'Delete']],
   ['planning', {}, ['Close mission', 'Pause', 'Abort', 'Delete']],
   ['running', {}, ['Close mission', 'Pause', 'Abort', 'Delete']],
   ['running', { closeAskedAt: 5 }, ['Pause', 'Abort', 'Delete'], true],

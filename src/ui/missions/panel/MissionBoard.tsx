@@ -125,10 +125,12 @@ function Actions({ mission, flags }: { mission: Mission; flags: MissionFlags }) 
   const t = useText();
   const { id, status } = mission;
   const { running, resumable, openCards } = flags;
+  const isDraft = status === 'draft'; // made by voice, "but don't start it yet", or the app was killed before its start
   const resume = status === 'done' ? t('missions.reopen', { count: openCards }) : t('missions.resume');
-  const pauseOrResume = ({ detail: clicks }: MouseEvent) => {
+  const pauseOrGoOn = ({ detail: clicks }: MouseEvent) => {
     if (clicks > 1) return undefined; // the second of a double click would undo the first
-    return running ? evu.mission.pause(id) : evu.mission.resume(id);
+    if (running) return evu.mission.pause(id);
+    return isDraft ? evu.mission.start(id) : evu.mission.resume(id);
   };
   return (
     <footer className="panel-foot row wrap">
@@ -137,14 +139,14 @@ function Actions({ mission, flags }: { mission: Mission; flags: MissionFlags }) 
           {t('missions.closeMission')}
         </RequestButton>
       )}
-      {/* One button with two faces: the keyboard's focus stays on it when it changes. */}
-      {(running || resumable) && (
+      {/* One button with several faces: the keyboard's focus stays on it when it changes. */}
+      {(running || resumable || isDraft) && (
         <RequestButton
           variant={running ? 'outline' : 'primary'}
           title={running ? t('missions.pauseHint') : undefined}
-          request={pauseOrResume}
+          request={pauseOrGoOn}
         >
-          {running ? t('missions.pause') : resume}
+          {running ? t('missions.pause') : isDraft ? t('missions.start') : resume}
         </RequestButton>
       )}
       {running && (

@@ -10,6 +10,7 @@ export const missions = {
   cost: 'Cost',
   pause: 'Pause',
   pauseHint: 'Nothing new begins. What the agents are doing now, they finish.',
+  start: 'Start',
   resume: 'Resume',
   reopen_one: 'Reopen ({{count}} open card)',
   reopen_other: 'Reopen ({{count}} open cards)',

@@ -13,6 +13,7 @@ export const missions: Translation<typeof en> = {
   cost: 'Custo',
   pause: 'Pausar',
   pauseHint: 'Nada novo começa. O que os agentes estão fazendo agora, eles terminam.',
+  start: 'Iniciar',
   resume: 'Retomar',
   reopen_one: 'Reabrir ({{count}} card aberto)',
   reopen_other: 'Reabrir ({{count}} cards abertos)',
