@@ -156,20 +156,24 @@ test.each<[Partial<StepFields>, string, string[], number | undefined]>([
   expect(resolveFound(steps[0]!, page, { text: 'office chair', before: [] })?.index).toBe(found);
 });
 
-test.each([
+test.each<[string, Record<string, string>, number | undefined, string?]>([
   ['Office', { 'Reviews of Office Ltd': '/reviews/2', 'New "Office"': '/item/new', 'My office': '/item/12?from=1' }, 2],
   ['chair', { 'Office chair': '/item/office-chair', 'Chairs for offices': '/item/chairs' }, 0],
   ['chair', { 'Office chair': '/item/1', 'Blue chair': '/item/2' }, undefined],
   ['12', { 'Lamp € 12': '/item/1' }, undefined],
   ['12', { 'Lamp € 12': '/item/1', 'Desk 12': '/item/2' }, 1],
-])('after a search for "%s", that of the links %j leads to it', (text, addresses, found) => {
-  const page = {
-    ...pageOf(Object.keys(addresses).map((name) => ({ role: 'link', name }))),
-    links: Object.values(addresses).map((url, index) => ({ index, url: `https://shop.test${url}` })),
-  };
-  const { steps } = skillFile([{ kind: 'click', sends: false, target: { role: 'link', name: 'Desk [typed value]' } }]);
-  expect(resolveFound(steps[0]!, page, { text, before: [] }, 'https://shop.test/item/*')?.index).toBe(found);
-});
+  ['Eva', { 'Bob: Party with Eva': '/item/1' }, undefined, '[typed value]: Lunch'],
+])(
+  'after a search for "%s", that of the links %j leads to it',
+  (text, addresses, found, name = 'Desk [typed value]') => {
+    const page = {
+      ...pageOf(Object.keys(addresses).map((name) => ({ role: 'link', name }))),
+      links: Object.values(addresses).map((url, index) => ({ index, url: `https://shop.test${url}` })),
+    };
+    const { steps } = skillFile([{ kind: 'click', sends: false, target: { role: 'link', name } }]);
+    expect(resolveFound(steps[0]!, page, { text, before: [] }, 'https://shop.test/item/*')?.index).toBe(found);
+  },
+);
 
 test('a row that the search has left in its list is what it found, and none that offers to add the text', () => {
   const { steps } = skillFile([{ kind: 'click', target: { role: 'other', name: 'Ann [typed value]' } }]);

@@ -254,15 +254,16 @@ export const resolveFound = (
   const leadsThere = role === 'other' || (role === 'link' && !isTeachSendStep(step));
   if (step.kind !== 'click' || !leadsThere || !value || !isMasked(step.target!)) return null;
   const isFirst = (name: string, words: string) =>
-    foldName(name)
-      .replace(/^[\d ]+/, '')
-      .startsWith(words);
+    [/^/, /^[\d ]+/].some((number) => foldName(name).replace(number, '').startsWith(words));
   const isTaughtFirst = isFirst(taught, foldName(TYPED_VALUE_MARK));
+  // Taught with "Ann: Lunch", a skill opens no "Bob: Party with Eva" for Eva.
+  const mayStandLater = !isTaughtFirst || taught === BEGUN_NAME;
   const isRecord = ({ index, name }: WebElement) =>
     (isTaughtFirst && isFirst(name, value)) ||
-    (role === 'link'
-      ? links.some((link) => link.index === index && (next === undefined || leadsTo(link.url, next, value)))
-      : before.some((one) => one.role === role && one.name === name));
+    (mayStandLater &&
+      (role === 'link'
+        ? links.some((link) => link.index === index && (next === undefined || leadsTo(link.url, next, value)))
+        : before.some((one) => one.role === role && one.name === name)));
   // Elsewhere, a number is a price, or counts something.
   const numbered = /^[\d ]+$/.test(value) && `${foldName(`${taught.split(TYPED_VALUE_MARK)[0]} ${value}`)} `;
   const bears = (name: string) => (numbered ? `${name} `.startsWith(numbered) : ` ${name}`.includes(` ${value}`));
