@@ -1,4 +1,4 @@
-import { BOT_TEACH_MAX_BOTS, type TeachCompiledBy } from '@halvek/shared/domain/teach/skill';
+import { BOT_TEACH_MAX_BOTS, BOT_TEACH_MAX_PARAMS, type TeachCompiledBy } from '@halvek/shared/domain/teach/skill';
 import { asksTeachPermission, canFixStep } from '@halvek/shared/domain/teach/step';
 import { Trash2, TriangleAlert, Undo2 } from 'lucide-react';
 import { Button, IconButton, Problem } from '../../kit/index.ts';
@@ -15,6 +15,7 @@ import {
   type SkillFormParam,
   type SkillFormStep,
   stepErrors,
+  stepWithoutParam,
   skillTextError,
   usedParams,
 } from './skillForm.ts';
@@ -39,6 +40,7 @@ export function SkillEditor({
   const t = useText();
   const { params, steps } = form;
   const used = usedParams(form);
+  const full = stepWithoutParam(form) + 1;
   const text = (key: keyof typeof SKILL_TEXTS, hint?: string) => {
     const error = showErrors ? skillTextError(form, key) : undefined;
     return (
@@ -68,6 +70,12 @@ export function SkillEditor({
         {text('successCheck', t('bots.teach.review.successCheckHint'))}
       </div>
       <Part title={t('bots.teach.review.params')} hint={t('bots.teach.review.paramsHint')}>
+        {full > 0 && (
+          <p className="banner banner-warn rounded-md">
+            <TriangleAlert className="icon" />
+            {t('bots.teach.review.paramsFull', { max: BOT_TEACH_MAX_PARAMS, step: full })}
+          </p>
+        )}
         {params.length === 0 && <p className="dim">{t('bots.teach.review.paramsEmpty')}</p>}
         {params.map((param, index) => (
           <Param

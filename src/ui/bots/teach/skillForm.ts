@@ -61,12 +61,13 @@ export const toInput = ({ params, steps, ...texts }: SkillForm): TeachSkillDraft
 export const isDirty = (form: SkillForm, source: TeachSkillDraft): boolean =>
   JSON.stringify(toInput(form)) !== JSON.stringify(toInput(formFrom(source)));
 
-export const usedParams = ({ steps }: SkillForm): Set<string> =>
-  new Set(
-    steps.flatMap(({ removed, fixed, value }) =>
-      !removed && fixed === null && value?.kind === 'param' ? value.param : [],
-    ),
-  );
+const paramOf = ({ removed, fixed, value }: SkillFormStep): string | null =>
+  !removed && fixed === null && value?.kind === 'param' ? value.param : null;
+export const usedParams = ({ steps }: SkillForm): Set<string> => new Set(steps.flatMap((step) => paramOf(step) ?? []));
+
+/** The first step for whose value no parameter was left. */
+export const stepWithoutParam = ({ steps, params }: SkillForm): number =>
+  steps.findIndex((step) => paramOf(step) !== null && !params.some(({ name }) => name === paramOf(step)));
 
 const beyond = <Key>(text: string | null, [max, key]: readonly [number, Key]) =>
   (text?.length ?? 0) > max ? key : undefined;

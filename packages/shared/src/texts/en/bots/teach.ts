@@ -160,6 +160,8 @@ export const teach = {
     successCheckHint: 'A sign the bot can look for on the page at the end.',
     params: 'Parameters',
     paramsHint: 'Values a bot fills in each time it runs the skill. Every text you typed or chose became one.',
+    paramsFull:
+      'A skill takes {{max}} values at most, so this one stops at step {{step}}. Write a fixed text for what needs no value of its own from there on, or teach the rest as another skill.',
     paramsEmpty: 'This skill has no parameters; it does the same thing every time.',
     paramUnused: 'no step uses it',
     paramRequired: 'Required',

@@ -166,6 +166,8 @@ export const teach: Translation<typeof en> = {
     params: 'Parâmetros',
     paramsHint:
       'Valores que o bot preenche cada vez que executa a skill. Cada texto que você digitou ou escolheu virou um.',
+    paramsFull:
+      'Uma skill aceita no máximo {{max}} valores, então esta para no passo {{step}}. Escreva um texto fixo para o que não precisa de um valor próprio a partir dali, ou ensine o resto como outra skill.',
     paramsEmpty: 'Esta skill não tem parâmetros; ela faz a mesma coisa sempre.',
     paramUnused: 'nenhum passo usa',
     paramRequired: 'Obrigatório',
