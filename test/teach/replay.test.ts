@@ -179,10 +179,9 @@ describe.skipIf(lacks('certificates'))('repeating in a real browser', () => {
     await run(chooseSecond);
     expect(await chosen()).toEqual(['Pears', 'Pears']);
     // What stands in a new line already gives way, and a record's number does not.
-    const second = count(1, '?');
-    const recount: StepFields = { ...second, edit: 'replaced', target: { ...second.target!, inputType: 'number' } };
+    const recount: StepFields = { ...count(1, '?'), edit: 'replaced' };
     for (const held of ['1', '40']) {
-      const field = `<p><input type="number" name="count" aria-label="Count" value="${held}">`;
+      const field = `<p><input name="count" aria-label="Count" value="${held}">`;
       browser.site.pages['/count'] = field + field;
       expect(await run(recount)).toEqual([held, held === '1' ? '7' : held]);
     }

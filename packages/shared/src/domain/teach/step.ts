@@ -135,13 +135,10 @@ export const isKnownAmongTwins = (target: TeachTarget | null): boolean =>
 
 /**
  * Whether only its order tells a field from others, as in the blank lines of an order: then a person goes by that, too. A skill
- * does so where nothing that stands there could be lost.
+ * does so where nothing that stands there could be lost: in many a new line, a number stands already.
  */
 export const goesByOrder = ({ kind, edit, target }: Pick<TeachStep, 'kind' | 'edit' | 'target'>): boolean =>
-  (kind === 'select'
-    ? target?.role === 'select'
-    : // In many a new line, a number stands already.
-      kind === 'type' && (edit === 'filled' || (edit === 'replaced' && target?.inputType === 'number'))) &&
+  (kind === 'select' ? target?.role === 'select' : kind === 'type' && (edit === 'filled' || edit === 'replaced')) &&
   target?.around === '?' &&
   (target.exactTwins ?? 0) > 1;
 
