@@ -312,23 +312,31 @@ describe.skipIf(lacks('certificates'))('repeating in a real browser', () => {
     }
   });
 
-  test('a list is closed again whose option is chosen already: it lies over what comes next', async () => {
-    browser.site.pages['/days'] =
-      `<div style="border: 1px solid">Monday <input role="combobox" aria-label="Days" readonly style="border: 0"
-      onclick="days.hidden = !(ariaExpanded = true)" onkeydown="days.hidden = event.key === 'Escape'"></div>
-      <div id="days" hidden style="position: absolute; width: 300px; height: 200px; background: white">
-      <div aria-selected="true" onclick="ariaSelected = ariaSelected !== 'true'">Monday</div></div>
-      <button onclick="document.title = document.querySelector('[aria-selected]').ariaSelected">Save</button>`;
-    const open = click('', { target: { role: 'textbox', name: 'Days' }, sends: false });
-    const choose = click('', { target: { role: 'button', name: 'Monday', checked: true }, sends: false });
-    const steps = [open, choose, click('Save', { confirmAllowed: true })];
-    const file = skillFile([{ kind: 'navigate', url: `${browser.site.origin}/days` }, ...steps], {
-      accountId: it.accountId,
-    });
-    const run = { file, params: {}, ctx: { botId: 'ada', ...it.turn }, signal: new AbortController().signal };
-    expect(await new TeachExecutor(it.web.tools).run(run)).toMatchObject({ status: 'done' });
-    expect(await it.inPage('document.title')).toBe('true');
-  });
+  test.each([
+    ['role="combobox"', 'ariaExpanded = true'],
+    ['aria-haspopup="listbox"', ''],
+    ['aria-haspopup="listbox" aria-controls="days"', 'ariaExpanded = true; days.focus()'],
+  ])(
+    'a list is closed again whose option is chosen already: its field has %s, and a click does %s',
+    async (field, expands) => {
+      browser.site.pages['/days'] =
+        `<div style="border: 1px solid">Monday <input ${field} aria-label="Days" readonly style="border: 0"
+      onclick="days.hidden = false; ${expands}"></div>
+      <div id="days" role="listbox" tabindex="-1" hidden style="position: absolute; width: 300px; height: 200px; background: white">
+      <div role="option" aria-selected="true" onclick="ariaSelected = ariaSelected !== 'true'">Monday</div></div>
+      <button onclick="document.title = document.querySelector('[aria-selected]').ariaSelected">Save</button>
+      <script>onkeydown = (event) => (days.hidden = event.key === 'Escape')</script>`;
+      const open = click('', { target: { role: 'textbox', name: 'Days' }, sends: false });
+      const choose = click('', { target: { role: 'button', name: 'Monday', checked: true }, sends: false });
+      const steps = [open, choose, click('Save', { confirmAllowed: true })];
+      const file = skillFile([{ kind: 'navigate', url: `${browser.site.origin}/days` }, ...steps], {
+        accountId: it.accountId,
+      });
+      const run = { file, params: {}, ctx: { botId: 'ada', ...it.turn }, signal: new AbortController().signal };
+      expect(await new TeachExecutor(it.web.tools).run(run)).toMatchObject({ status: 'done' });
+      expect(await it.inPage('document.title')).toBe('true');
+    },
+  );
 
   test('an option is judged by what is written in the list, not by what was asked for', async () => {
     const url = `${browser.site.origin}/booking`;

@@ -469,19 +469,21 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
         <option value="pt">Portugal<option disabled>Atlantis</select>
       <select multiple aria-label="Rights" onchange="document.title += '!'"><option selected>Read<option>Write<option>Sign</select>
       <div role="combobox" aria-label="City" tabindex="0">Any</div>
+      <button aria-haspopup="listbox" aria-label="Team">Sales</button>
       <select aria-label="Day"><option value="2027-01-30">Jan 30<option value="2027-01-31">Jan 31</select>`,
     );
     expect(controlsOf(list)).toEqual([
       '#0 select "Country" [chosen: ""] options: "", "Brazil", "Portugal"',
       '#1 select "Rights" [takes several; chosen: "Read"] options: "Read", "Write", "Sign"',
       '#2 select "City" holds "Any"',
-      '#3 select "Day" [chosen: "Jan 30"] options: "Jan 30", "Jan 31"',
+      '#3 select "Team" holds "Sales"',
+      '#4 select "Day" [chosen: "Jan 30"] options: "Jan 30", "Jan 31"',
     ]);
     const choose = (name: string, text: string, more = {}) => act(list, name, 'type', { text, ...more });
     expect(controlsOf(await choose('Country', 'portugal'))[0]).toContain('[chosen: "Portugal"]');
     expect(controlsOf(await choose('Rights', 'Write'))[1]).toContain('chosen: "Read", "Write"]');
     expect(controlsOf(await choose('Rights', 'Sign', { replace: true }))[1]).toContain('chosen: "Sign"]');
-    expect(controlsOf(await choose('Day', '2027-01-31'))[3]).toContain('[chosen: "Jan 31"]');
+    expect(controlsOf(await choose('Day', '2027-01-31'))[4]).toContain('[chosen: "Jan 31"]');
     expect(await it.inPage('document.title')).toBe('pt!!');
     expect(controlsOf(await choose('Country', ''))[0]).toContain('[chosen: ""]');
     expect((await act(list, 'Country', 'type')).message).toContain('give `text`');

@@ -46,7 +46,8 @@ export const describe = (
   /** Many a list that the page draws is called what is chosen in it, too: "Language English". */
   const withoutChosen = (element: Element, name: string) => {
     const chosen = page.chosenText(element);
-    return chosen && name.endsWith(` ${chosen}`) ? name.slice(0, -chosen.length) + mark : name;
+    if (chosen && name.endsWith(` ${chosen}`)) return name.slice(0, -chosen.length) + mark;
+    return chosen && name.startsWith(`${chosen} `) ? mark + name.slice(chosen.length) : name;
   };
 
   const target = (element: Element): RawTeachTarget => {
@@ -87,7 +88,7 @@ export const describe = (
   /** By what the element is, never by its words. */
   const act = (element: Element): TeachAct => {
     const role = roleAttr(element);
-    if (NOT_SENDING_ROLES.test(role)) return 'none';
+    if (NOT_SENDING_ROLES.test(role) || page.roleOf(element) === 'select') return 'none';
     if (role === 'button' || role === 'menuitem') return 'send';
     if (element instanceof HTMLInputElement)
       return /^(submit|button|image|reset)$/.test(element.type) ? 'send' : 'none';

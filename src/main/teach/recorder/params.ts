@@ -13,7 +13,8 @@ export const paramSlug = (text: string): string =>
 
 /** After the field, with a number if that name is taken. */
 export const freeParamName = (target: TeachTarget | null, taken: readonly { name: string }[]): string => {
-  const base = paramSlug(target?.label || target?.name || target?.nearby || '');
+  const { name: own = '', label = '', nearby = '' } = target ?? {};
+  const base = paramSlug((label.includes(own) && own) || label || own || nearby); // many a label says twice what its field is called
   let name = base;
   for (let n = 2; taken.some((other) => other.name === name); n++) name = `${base}_${n}`;
   return name;

@@ -72,6 +72,7 @@ const site = (
         fixed: [],
         lists: [],
         openLists: [],
+        isInList: false,
         options: [],
         links: [],
         places,

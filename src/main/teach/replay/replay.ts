@@ -51,6 +51,7 @@ type Page = WebPageElements & {
     | 'places'
     | 'frameNames'
     | 'focusedIndex'
+    | 'isInList'
     | 'truncated'
     | 'personSteps'
   >;
@@ -264,8 +265,8 @@ export class Replay {
 
   /** An option that is taken closes its list. One that was chosen already leaves it open, over what comes next. */
   async #closeList({ index }: WebElement): Promise<void> {
-    const { focusedIndex, openLists, options } = this.#page!.scan;
-    if (!options.includes(index) || focusedIndex === null || !openLists.includes(focusedIndex)) return;
+    const { isInList, options } = this.#page!.scan;
+    if (!options.includes(index) || !isInList) return;
     const next = this.#request.file.steps[this.#at + 1];
     const goesOnThere = next?.kind === 'press' || (next?.target?.role === 'button' && next.target.checked !== null);
     if (next && !goesOnThere) await this.#act({ action: 'press', key: 'Escape' });

@@ -283,7 +283,9 @@ export const resolveTeachTarget = (
   page: ReplayPage,
   { allowedSend, byOrder = false, bound }: { allowedSend: boolean; byOrder?: boolean; bound: readonly string[] },
 ): Resolution => {
-  const ofRole = page.elements.filter(({ role }) => role === target.role);
+  // Older skills know the button that opens a list as any other.
+  const isList = ({ role }: WebElement) => role === 'select' && target.role === 'button';
+  const ofRole = page.elements.filter((one) => one.role === target.role || isList(one));
   if (byOrder) return inOrder(target, ofRole.filter(exactTest(target, bound)), page);
   return (allowedSend ? resolveAllowed : resolveTolerant)(target, ofRole, page, bound);
 };

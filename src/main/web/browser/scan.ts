@@ -76,6 +76,8 @@ const Scan = z.object({
   refused: z.array(z.object({ index: z.int(), isMissing: z.boolean() })),
   /** The fields whose lists the page shows now, of those that it draws itself. Some are always open, as to search the site. */
   openLists: z.array(z.int()),
+  /** The keyboard is in such a list, or in its field: Escape closes it. */
+  isInList: z.boolean(),
   /** What can be chosen in such lists. */
   options: z.array(z.int()),
   /** Where links lead that stay on the site. */

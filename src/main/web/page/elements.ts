@@ -144,10 +144,12 @@ export const elements = (config: PreludeConfig, flatten: (text: string) => strin
   ].join();
   /** Within a row that can be clicked, these do something of their own. */
   const OWN = `${INTERACTIVE},label,a,[onclick]`;
+  /** Many a page draws a list so, which is called what is chosen in it, too. */
+  const LIST_BUTTON = 'button[aria-haspopup=listbox i]';
   const roleOf = (element: Element) => {
     const [name, role, type] = [tag(element), roleAttr(element), inputType(element)];
     if (nativeTextEntry(element)) return 'textbox'; // no role renames a password field
-    if (name === 'select' || role === 'combobox') return 'select';
+    if (name === 'select' || role === 'combobox' || matches(element, LIST_BUTTON)) return 'select';
     if (type === 'checkbox' || ['checkbox', 'switch', 'menuitemcheckbox'].includes(role)) return 'checkbox';
     if (type === 'radio' || ['radio', 'menuitemradio'].includes(role)) return 'radio';
     if ((name === 'a' && matches(element, INTERACTIVE)) || role === 'link') return 'link';

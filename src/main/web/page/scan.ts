@@ -42,6 +42,15 @@ export const scan = (
     const isFresh = /^[01]?([.,]0*)?$/.test(text) && !page.hasTakenTyping(element);
     return [{ index, isEmpty: !text, isFresh, by, text: by === null ? '' : text }];
   };
+  const isShown = (list: Element) => page.matches(list, '[aria-expanded=true]');
+  /** The keyboard is in a list that the page draws, or in its field. Many a field does not say whether its list is open. */
+  const isInList =
+    active !== null &&
+    (page.matches(active, '[role=listbox i]')
+      ? page
+          .all(document, '[aria-controls]')
+          .some((one) => page.attr(one, 'aria-controls') === active.id && isShown(one))
+      : page.matches(active, ':is([role=combobox i],[aria-haspopup=listbox i],[aria-autocomplete=list i])'));
   const shortened = (text: string) => (text.length > MAX_FIXED ? `${text.slice(0, MAX_FIXED).toWellFormed()}…` : text);
   /** Of a field that nobody can type into, it is the page's own, unless somebody could before. */
   const fixedTextOf = (element: Element, index: number) => {
@@ -140,6 +149,7 @@ export const scan = (
     openLists: kept.flatMap((element, index) =>
       page.matches(element, '[role=combobox i][aria-expanded=true]') ? [index] : [],
     ),
+    isInList,
     options: kept.flatMap((element, index) => (page.isOption(element) ? [index] : [])),
     links: kept.flatMap((element, index) => {
       const isPlain = element instanceof HTMLAnchorElement && element.origin === location.origin;

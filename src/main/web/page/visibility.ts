@@ -139,7 +139,8 @@ export const visibility = (before: Clickable) => {
   };
   /** What is chosen in a list that the page draws: in the list itself, or beside its field, which stays empty. */
   const chosenText = (list: Element): string => {
-    if (!isCombobox(list) || tag(list) === 'select' || get(list as HTMLInputElement, 'value')) return '';
+    const isDrawn = (isCombobox(list) || before.roleOf(list) === 'select') && tag(list) !== 'select';
+    if (!isDrawn || get(list as HTMLInputElement, 'value')) return '';
     const isField = tag(list) === 'input';
     const read = before.authoredReader(
       (part, box) => part !== box && (matches(part, `${before.OWN},svg`) || (isField && !isOnLineOf(list, part))),
