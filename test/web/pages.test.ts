@@ -545,6 +545,7 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
       City: `<input readonly aria-label="City" style="${through}"><b>Lisbon</b>`,
       Country: `<input role="combobox" aria-label="Country" style="${fixed}"><b style="${fixed}">Portugal</b>`,
       Tag: `<b>News</b><input role="combobox" aria-label="Tag" style="opacity: 0; width: 1px; padding: 0; border: 0">`,
+      Team: `<b>Sales</b><input role="combobox" aria-label="Team" style="opacity: 0; width: 1px"><select hidden></select>`,
       Topics: `<b>News</b><input readonly aria-haspopup="listbox" aria-label="Topics" style="opacity: 0; height: 1px">`,
       Days: `<i style="position: absolute; width: 1px; height: 1px; overflow: hidden"><input readonly role="combobox" aria-label="Days" style="width: 300px"></i>Any`,
       News: `<input type="checkbox" aria-label="News" style="${fixed}; opacity: 0"><i>on</i>`,

@@ -36,7 +36,10 @@ export const visibility = (before: Clickable) => {
   /** What a page draws for a field: the boxes around it that hold no other control, from the inside out. */
   const boxesAround = (field: Element): Element[] => {
     const isOwn = (other: Element) =>
-      contains(other, field) || contains(field, other) || matches(other, '[type=hidden i],[aria-hidden=true]');
+      contains(other, field) ||
+      contains(field, other) ||
+      matches(other, '[type=hidden i],[aria-hidden=true]') ||
+      !hasBox(other);
     const boxes: Element[] = [];
     for (let at = parentOf(field); at && !isPage(at) && !matches(at, 'form,fieldset,dialog'); at = parentOf(at)) {
       if (boxOf(at).height > FIELD_HEIGHT || !all(at, INTERACTIVE).every(isOwn)) break;
