@@ -76,6 +76,13 @@ test('a mission that is done stays done', async () => {
   expect(inputs('mission:abort')).toEqual([]);
 });
 
+test('a draft that shall go on is started', async () => {
+  const { inputs } = start();
+  const { id: missionId } = sampleSnapshot.missions.find(({ status }) => status === 'draft')!;
+  expect(await runCommands([{ type: 'missionResume', missionId }])).toEqual([{ ok: true }]);
+  expect(inputs('mission:start')).toEqual([{ missionId }]);
+});
+
 test('a mission that could not start, go on or hear is not told as done', async () => {
   const noCli = 'No agent program is signed in.';
   const noMoney = 'Budget cap reached.';

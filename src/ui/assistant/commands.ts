@@ -114,9 +114,9 @@ const RUNNERS: Runners = {
   },
   missionPause: ({ missionId }) => unlessEnded(missionId, evu.mission.pause),
   async missionResume({ missionId }) {
-    const wasDone = app().missions.some(({ id, status }) => id === missionId && status === 'done');
-    const mission = await evu.mission.resume(missionId);
-    return wasDone && mission.status === 'done' ? refused('missionEnded') : unlessStarted(mission);
+    const before = app().missions.find(({ id }) => id === missionId)?.status;
+    const mission = await (before === 'draft' ? evu.mission.start(missionId) : evu.mission.resume(missionId));
+    return before === 'done' && mission.status === 'done' ? refused('missionEnded') : unlessStarted(mission);
   },
   missionAbort: ({ missionId }) => unlessEnded(missionId, evu.mission.abort),
   missionArchive: ({ missionId }) => evu.mission.archive(missionId).then(() => {}),
