@@ -16,7 +16,7 @@ const [LEFT, RIGHT] = ['\x1b[D', '\x1b[C'];
 
 /** They show shells of their own, or another machine's, which can show them in turn. */
 const WITH_SHELLS = /^(?:tmux|screen|ssh|mosh|docker|podman|kubectl)\b/;
-/** Where a tmux tells how far up its user has scrolled: until "q", it takes each key for a command of its own. */
+/** In the corner, a tmux tells how far up its user has scrolled: until "q", it takes each key for a command of its own. */
 const SCROLLED = /\[\d+\/\d+\]$/;
 /** Between its parts, of which another one than that may have the keyboard. */
 const SPLIT = /│|─{8}/;
@@ -216,7 +216,7 @@ export class ShellLine {
     if (!hasOtherScreen(output()) || !(await terminal.foreground())?.name.startsWith('tmux')) return;
     const screen = (this.#screen = this.#draw(output()));
     await typist.until(() => screen.isRead, settle.atMost);
-    const isScrolled = () => SCROLLED.test(screen.rows()[0]!);
+    const isScrolled = () => SCROLLED.test(screen.rows()[0]!) && screen.rows()[0]!.length === terminal.cols;
     if (isScrolled() && !screen.rows().some((row) => SPLIT.test(row))) {
       terminal.write('q');
       await typist.until(() => !isScrolled(), settle.atMost);

@@ -376,16 +376,17 @@ test.runIf(process.platform === 'linux')(
     await start({});
     const tmux = `#!/bin/bash
 stty -icanon -echo
-printf '\\e[?1049h\\e[H\\e[2Jold\\e[110G[3/40]'
+printf '\\e[?1049h\\e[H\\e[2Jold\\e[115G[3/40]'
 while read -rN1 key && [ "$key" != q ]; do :; done
-printf '\\e[110G\\e[K\\r\\n$ '
-read -r line
-echo "ran $line"`;
+printf '\\e[H\\e[2JStep [3/40]\\r\\n$ '
+while read -r line; do printf "ran $line\\n$ "; done`;
     writeFileSync(join(work, 'tmux'), tmux, { mode: 0o755 });
     panes.write('pane', './tmux\r');
     await expect.poll(output).toContain('[3/40]');
     expect(await panes.send('pane', 'echo quick')).toBe('taken');
     await expect.poll(output).toContain('ran echo quick');
+    expect(await panes.send('pane', 'echo again')).toBe('taken');
+    await expect.poll(output).toContain('ran echo again'); // what a program counts is no place in a text
   },
 );
 
