@@ -19,7 +19,7 @@ export interface Restart {
 }
 
 export const createRestart = (
-  ctx: StateContext<'getSettings' | 'memoryGovernor' | 'notify' | 'panes' | 'persist'>,
+  ctx: StateContext<'durably' | 'getSettings' | 'memoryGovernor' | 'notify' | 'panes' | 'persist'>,
 ): Restart => {
   const { state, store } = ctx;
   const { lastPaneNumber, changed } = repairAfterRestart(store.snapshot, paneUsageResumes, ctx.now());
@@ -35,7 +35,8 @@ export const createRestart = (
       // After "/clear", "/new" or "/resume", what was spent stays spent.
       if (pane.sessionId || spent) beginSession(pane, spent);
       pane.sessionId = sessionId;
-      store.changed({ show: [], save: { panes: [paneId] } });
+      // At once: after a kill, the pane would not find its conversation.
+      void state.durably(() => store.changed({ show: [], save: { panes: [paneId] } }));
     },
   };
 };

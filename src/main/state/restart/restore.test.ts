@@ -41,6 +41,12 @@ test('a session resumes when its program still has the file of it', () => {
   expect(claudeSessionFile('/home/me/my.app', 's1')).toContain('/.claude/projects/-home-me-my-app/s1.jsonl');
 });
 
+test('a session that has just begun is on the disk: after a kill, its pane goes on with it', () => {
+  const { state, repo } = testState({ panes: [aPane({ adapter: 'codex' })] });
+  state.restart.stampPaneSession('p1', 's1');
+  expect(repo.stored.panes).toMatchObject([{ sessionId: 's1' }]);
+});
+
 /** A state over the real router, whose terminals are pretended. */
 const restarted = async (whileRestoring: (state: AppState) => void = () => {}) => {
   const terminal = { open: [] as string[], written: [] as { paneId: string; data: string }[] };
