@@ -270,10 +270,11 @@ test('what the user commits while a merge fails stays in their files', async () 
   expect([readFileSync(join(root, 'README.md'), 'utf8'), git('show', 'HEAD:README.md')]).toEqual(['mine\n', 'mine\n']);
 });
 
-test('what the user takes out of a commit while a merge begins stays staged', async () => {
+test.each(['HEAD^', 'theirs'])('what the user takes out of a commit stays staged: reset --soft %s', async (target) => {
   const { parent, root, git, merge, commit } = await withBranch();
+  git('branch', 'theirs', git('commit-tree', '-p', 'HEAD', '-m', 'On the server', 'HEAD^{tree}').trim());
   commit('mine.txt', 'mine');
-  const once = `git diff --cached --quiet && git reset -q --soft HEAD^`;
+  const once = `git diff --cached --quiet && git reset -q --soft ${target}`;
   const script = `case "$*" in *" merge --no-ff "*) (cd '${root}'; ${once});; esac`;
   expect(await withScriptedGit(parent, script, merge)).toMatchObject({ ok: false });
   expect(git('status', '--porcelain')).toBe('A  mine.txt\n');

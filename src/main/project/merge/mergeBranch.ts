@@ -166,8 +166,9 @@ const undo = async (checkout: Checkout, plan: MergePlan, failed?: Failed): Promi
     const head = await commitOf(top, 'HEAD');
     // When a merge fails, git puts all files back to the commit on which it began. The next commit would undo what came since.
     const hasIndexOf = (commit: string) => succeeds(git(top, 'diff-index', '--cached', '--quiet', commit, '--'));
-    const isTakenBack = await hasCommit(top, head, plan.ours); // after a "reset --soft", the files are what they will commit
-    if (failed && !isTakenBack && (await hasIndexOf(plan.ours)))
+    // Not after a "reset --soft": what is staged then is what they will commit.
+    const hasCommitted = head !== plan.ours && (await hasCommit(top, plan.ours, head));
+    if (failed && hasCommitted && (await hasIndexOf(plan.ours)))
       await git(top, 'read-tree', '-m', '-u', plan.ours, head);
     const done = head === plan.ours ? plan : await planMerge(top, head, plan.theirs).catch(noneInConflict);
     const undoing = { unlocked: () => whenUnlocked(checkout), isFresh: failed !== undefined };
