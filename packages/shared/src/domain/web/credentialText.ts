@@ -26,7 +26,9 @@ export const WEB_CREDENTIAL_WORD = new RegExp(
     /one[-_ ]?time/,
     /verification[-_ ]?code/,
     /security[-_ ]?code/,
-    /codigo[-_ ]?(?:de[-_ ])?(?:verificacao|seguranca|acesso)/,
+    /(?:sms|authenticat(?:ion|or)|log[-_ ]?in|sign[-_ ]?in|(?:^|\D)[4-8][-_ ]?digit)[-_ ]?code/,
+    /codigo[-_ ]?(?:(?:de|por|do)[-_ ])?(?:verificacao|seguranca|acesso|autenticacao|login|sms|[4-8] digitos)/,
+    /(?:^|[^a-z])digito?[-_ ]?[1-8](?:$|\D)/, // a cell of such a code
     /card[-_ ]?(?:number|num|no)(?:$|[^a-z])/,
     /numero[-_ ]?(?:do[-_ ])?cartao/,
     /cc[-_ ]?(?:number|num|csc|cvc|cvv|exp)/,
