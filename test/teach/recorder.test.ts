@@ -406,6 +406,18 @@ describe.skipIf(lacks('certificates'))('recording in a real browser', () => {
     expect(await steps()).toEqual(['click Day', 'type Until param', 'type At param', 'click Book sends']);
   });
 
+  test('a button that the browser refused for a wrong text is pressed once', async () => {
+    const { click, type, steps } = await record(
+      `<form onsubmit="return false"><input id="mail" type="email" aria-label="Mail"><button>Invite</button></form>`,
+    );
+    for (const text of ['bob', '@club.test']) {
+      await click('#mail');
+      await type(text);
+      await click('button');
+    }
+    expect(await steps()).toEqual(['type Mail param', 'click Invite sends']);
+  });
+
   test('a field is clicked whose list a press on the box around it has opened', async () => {
     const { click, steps } = await record(`<div style="padding: 20px" onmousedown="team.focus(); return false">
       <input id="team" type="select-one" aria-label="Team" onfocus="teams.hidden = false"></div>

@@ -67,6 +67,7 @@ export const RawPageEvent = z.discriminatedUnion('t', [
     joint: TeachStep.shape.joint,
     takenAt: TeachStep.shape.takenAt,
     again: flag, // this text was reported before, and has been worked on since
+    corrects: flag, // the page, or the browser, has called the text wrong that gives way
     refines: flag, // it has only got longer or shorter at its end
     place: count.default(0), // the same number where the person has typed before
     inTable: flag, // one of many cells

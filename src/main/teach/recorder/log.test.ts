@@ -52,6 +52,27 @@ test('a link that half a name has found stands for what is looked for, and one a
   }
 });
 
+test.each([{ edit: 'replaced' }, { edit: 'added', again: true }])(
+  'what was refused for a wrong text, and sent once that was corrected (%j), is sent once',
+  (correction) => {
+    const { log, tell, type } = started();
+    const add = (name: string) => tell({ t: 'click', target: { role: 'button', name } });
+    type('Mail');
+    add('One more name');
+    type('Name');
+    add('Invite');
+    type('Mail', { ...correction, corrects: true });
+    add('Invite');
+    const steps = log.steps().map(({ target }) => target?.name);
+    expect(steps).toEqual([undefined, 'Mail', 'One more name', 'Name', 'Invite']);
+    expect(log.params().map(({ name }) => name)).toEqual(['mail', 'name']);
+    type('Mail', { edit: 'replaced' });
+    add('Invite'); // somebody else
+    expect(log.steps()).toHaveLength(7);
+    expect(log.params()).toHaveLength(3);
+  },
+);
+
 test('a text that only gets longer after Enter is one value, unless the page has saved the shorter one', () => {
   for (const [name, hasPosted, params] of [
     ['Item', false, ['item']],

@@ -50,6 +50,8 @@ export class TeachLog {
   readonly #shortSteps = new Set<TeachStep>();
   /** A password and the like, and what was typed right after it into fields without a name. */
   readonly #ofSignIn = new Set<TeachStep>();
+  /** What was pressed before a text was corrected that the page had called wrong. */
+  readonly #refused = new Set<TeachStep>();
   /** The place of the field into which each step types. */
   readonly #typedAt = new Map<TeachStep, number>();
   readonly #echoKey = randomBytes(16).toString('hex');
@@ -167,6 +169,27 @@ export class TeachLog {
     });
     if (step && maySend) this.#sends.settleAct(step, act);
     if (step && isFound) step.target!.name = BEGUN_NAME;
+    if (step?.sends) this.#forgetRefused(step);
+  }
+
+  #refuseLastAct(target: TeachTarget, { page }: Where): void {
+    const isIts = (one: TeachStep) => one.kind === 'type' && one.page === page && sameTarget(one.target, target);
+    const last = this.#list.findLastIndex(isAct);
+    if (this.#list.slice(0, Math.max(last, 0)).some(isIts)) this.#refused.add(this.#list[last]!);
+  }
+
+  /** A press that was refused for a wrong text would send the right one, and the press after the correction once more. */
+  #forgetRefused(step: TeachStep): void {
+    const isLike = (one: TeachStep, other: TeachStep) =>
+      one.kind === other.kind &&
+      one.key === other.key &&
+      one.page === other.page &&
+      sameTarget(one.target, other.target);
+    const at = this.#list.findLastIndex((one) => this.#refused.has(one) && isLike(one, step));
+    if (at < 0) return;
+    const before = this.#list.slice(0, at);
+    const isKept = (one: TeachStep) => one.kind !== 'type' || !before.some((other) => isLike(one, other));
+    this.#list.splice(at, Infinity, ...this.#list.slice(at + 1).filter(isKept));
   }
 
   /** Half a name has found it: "Mil" stands in "Miller Ltd". A whole one is masked already. */
@@ -237,6 +260,8 @@ export class TeachLog {
     if (event.chars === 0 && event.edit === 'filled' && !event.withheld && !isCredential) return;
     if (event.frame >= 0) this.#dropByHand(event.frame);
 
+    if (event.corrects) this.#refuseLastAct(target, where);
+
     const typedHere = (step?: TeachStep) => (step?.kind === 'type' && step.page === where.page ? step : undefined);
     const last = typedHere(this.#list.at(-1));
     const isUnnamed = !target.name && !target.label;
@@ -258,7 +283,7 @@ export class TeachLog {
     const wordsBeside = ({ nearby }: TeachTarget) => nearby.replace(/[^\p{L}]/gu, '');
     const isAnother = event.captioned && followed && wordsBeside(followed.target!) !== wordsBeside(target);
     const isSecret = isOfSignIn || (followed && !isAnother) || event.secretShape;
-    const isNext = !again && this.#hasGivenAway(target, where, edit, event.refines);
+    const isNext = !again && !event.corrects && this.#hasGivenAway(target, where, edit, event.refines);
     const entry = { place, value: event.echo.join(), isNext };
     const fields = {
       ...where,
