@@ -156,7 +156,7 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
       <ul class="p"><li ${row}>Film one <button onclick="document.title += 'played'">Play</button> 45 %<li><b>Film two</b></ul>
       <div class="p"><a href="/">Read</a> more</div><div class="p"><button>Save</button></div><label class="p"><input type="checkbox">Agree</label>
       <div class="p"><span onclick="1">Bold</span><span onclick="1">Italic</span></div><div class="p"><input type="checkbox" id="all"> <label for="all">All</label></div>
-      <h2 class="p">Details <b>now</b></h2><div class="p"><a>►</a> Trips</div><a class="p">Next</a><div role="row" tabindex="0">Ana</div><pre tabindex="0">Text</pre>
+      <h2 class="p">Details <b>now</b></h2><div class="p"><a>►</a> Trips</div><a class="p">Next</a><div role="row" tabindex="0">Ana</div><div role="grid"><div role="row" tabindex="-1">Bob</div></div><pre tabindex="0">Text</pre>
       <i class="p"></i><a href="/" role="treeitem" aria-expanded="false">Folder</a><table><td data-date="1">10<td data-date="2" class="disabled">11</table>
       <main class="p" style="height: 900px"><p>A panel</p></main>`,
     );
@@ -177,6 +177,7 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
       'clickable "►"',
       'clickable "Next"',
       'clickable "Ana"',
+      'clickable "Bob"',
       'clickable "" [beside "Folder"]',
       'link "Folder"',
       'clickable "10"',

@@ -12,7 +12,10 @@ export const clickable = (before: Elements) => {
   /** Those of a grid that take the keyboard, may be written or have a name, such as the days of a diary, do something. */
   const CELLS =
     '[role=gridcell]:is([tabindex],[aria-readonly=false],[aria-label],[aria-labelledby]):not([aria-readonly=true],[aria-disabled=true])';
-  const REACHED_ROWS = `:is(${ROWS})[tabindex="0"]:not(:has(${CELLS},[role=columnheader][tabindex]))`;
+  const WITHOUT_CELLS = `:not(:has(${CELLS},[role=columnheader][tabindex]))`;
+  const REACHED_ROWS = `:is(${ROWS})[tabindex="0"]${WITHOUT_CELLS}`;
+  /** The arrows lead through them, and Tab only to one. */
+  const GRID_ROWS = `:is([role=grid],[role=treegrid]) [role=row][tabindex]${WITHOUT_CELLS}`;
   /** A large table must not hide what stands below it. */
   const [MAX_CELLS, MAX_CELLS_SEEN] = [100, 300];
   /** For its cursor, each takes 2 µs. */
@@ -121,7 +124,7 @@ export const clickable = (before: Elements) => {
     let passed: Element | null = null;
     let [asked, cells, cellsSeen] = [0, 0, 0];
     const isListedCell = (element: Element): boolean => {
-      if (!isCell(element)) return false;
+      if (!isCell(element) && !matches(element, GRID_ROWS)) return false;
       const { top, bottom } = boxOf(element);
       return bottom > 0 && top < innerHeight ? ++cellsSeen <= MAX_CELLS_SEEN : ++cells <= MAX_CELLS;
     };
