@@ -127,8 +127,8 @@ export class AppState extends Engines {
       unsaved = what;
     };
     this.#saves = new SaveQueue({
-      save: (dirty) => {
-        repo.save(snapshot, dirty);
+      save: (dirty, waits) => {
+        repo.save(snapshot, dirty, waits);
         tellUnsaved(repo.losesSecrets ? 'secrets' : false);
       },
       onError: (error) => {

@@ -15,8 +15,11 @@ export interface StateRepository {
   /** Whether secrets that the user has entered are lost when the app ends, as the keyring is locked. */
   readonly losesSecrets?: boolean;
   load(): Promise<AppSnapshot>;
-  /** Written when it returns; throws after a rollback. */
-  save(snapshot: AppSnapshot, dirty?: 'all' | Dirty): void;
+  /**
+   * Written when it returns; throws after a rollback. Unless it `waits` for the disk, only a power cut before the next save
+   * can undo it.
+   */
+  save(snapshot: AppSnapshot, dirty?: 'all' | Dirty, waits?: boolean): void;
 }
 
 export type RowStores = BotMessageRepository & BotHarnessRepository & BotJourneyRepository & MissionLists;

@@ -11,15 +11,18 @@ import { SaveQueue } from './saveQueue.ts';
 beforeEach(() => vi.useFakeTimers({ now: 0 }));
 afterEach(() => vi.useRealTimers());
 
-/** A queue whose saves are noted as "400 panes,meta"; they fail while `failing` is set. */
+/**
+ * A queue whose saves are noted as "400 panes,meta", with a "~" where none waits for the disk; they fail while `failing` is
+ * set.
+ */
 const recorded = () => {
   const log: string[] = [];
   const disk = { failing: false };
   const queue = new SaveQueue({
-    save: (dirty: Dirty) => {
+    save: (dirty: Dirty, waits: boolean) => {
       if (disk.failing) throw new Error('disk full');
       const names = [...dirty].map(([domain, rows]) => (rows === 'all' ? domain : `${domain}:${[...rows].join('+')}`));
-      log.push(`${Date.now()} ${names.toSorted().join()}`);
+      log.push(`${waits ? '' : '~'}${Date.now()} ${names.toSorted().join()}`);
     },
     onError: () => log.push(`${Date.now()} failed`),
     now: Date.now,
@@ -58,7 +61,7 @@ test('a whole domain includes its rows, and no name stands for every domain', ()
   expect(log).toEqual(['0 boardCards:b+c,meta,tasks', `0 ${ALL_STATE_DOMAINS.toSorted().join()}`]);
 });
 
-test('what a request changes is saved before its answer, and what it changes at once before its further work', async () => {
+test('what a request changes is saved before its answer, what it changes at once before its further work', async () => {
   const { queue, log } = recorded();
   queue.markRow('panes', 'busy');
   expect(await queue.answerSaved(() => 'a key press')).toBe('a key press');
@@ -70,10 +73,12 @@ test('what a request changes is saved before its answer, and what it changes at 
     queue.markRow('missions', 'failed');
     throw new Error('no agent');
   });
-  expect(log).toEqual(['0 meta,missions:planned,panes:busy']);
+  expect(log).toEqual(['~0 meta,missions:planned,panes:busy']);
   work.resolve();
   await expect(started).rejects.toThrow('no agent');
-  expect(log.slice(1)).toEqual(['0 missions:failed']);
+  expect(log.slice(1)).toEqual(['~0 missions:failed']);
+  vi.advanceTimersByTime(60_000);
+  expect(log.slice(2)).toEqual(['400 meta']);
 });
 
 test('a failed save keeps its marks: the next change saves them, or half a minute does', () => {

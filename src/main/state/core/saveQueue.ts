@@ -8,7 +8,8 @@ export const SAVE_LATEST_MS = 2000;
 const SAVE_RETRY_MS = 30_000;
 
 interface SaveQueueOptions {
-  save: (dirty: Dirty) => void;
+  /** `waits`: until the disk has it, and all that was saved before. */
+  save: (dirty: Dirty, waits: boolean) => void;
   onError: (error: unknown) => void;
   now: () => number;
 }
@@ -21,6 +22,7 @@ export class SaveQueue {
   #firstMarkAt = 0;
   #hasSaved = false;
   #marks = 0;
+  #isOnDisk = true;
 
   constructor(options: SaveQueueOptions) {
     this.#options = options;
@@ -40,12 +42,13 @@ export class SaveQueue {
 
   /**
    * Has written what was changed by a request before that is answered, and what it has changed at once before the rest of
-   * its work. A request without a change, such as a key press, costs nothing.
+   * its work. A request without a change, such as a key press, costs nothing, and none waits for the disk, which would hold
+   * all keys: the timer sees to that.
    */
   async answerSaved<T>(answer: () => T | Promise<T>): Promise<T> {
     let seen = this.#marks;
     const save = () => {
-      if (this.#marks !== seen) this.flush();
+      if (this.#marks !== seen) this.#write(false);
       seen = this.#marks;
     };
     try {
@@ -57,18 +60,25 @@ export class SaveQueue {
     }
   }
 
-  /** Writes what is waiting, at once. */
+  /** Has all on the disk, at once. */
   flush(): void {
     clearTimeout(this.#timer);
     this.#timer = undefined;
+    if (!this.#isOnDisk) this.#dirty.set('meta', 'all'); // any write takes the earlier ones there
+    this.#write(true);
+  }
+
+  #write(waits: boolean): void {
     if (this.#dirty.size === 0) return;
     const dirty = this.#dirty;
     this.#dirty = new Map();
     try {
-      this.#options.save(dirty);
+      this.#options.save(dirty, waits);
       this.#hasSaved = true;
+      this.#isOnDisk = waits;
     } catch (error) {
       for (const [domain, rows] of dirty) this.#putBack(domain, rows);
+      clearTimeout(this.#timer);
       this.#timer = setTimeout(() => this.flush(), SAVE_RETRY_MS);
       this.#firstMarkAt = this.#options.now();
       this.#options.onError(error);

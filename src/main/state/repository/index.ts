@@ -15,7 +15,7 @@ import { assertSound, isDamage, rescueStateFile } from './rescue.ts';
 import { parseStored } from './rows.ts';
 import { createRowStores } from './rowStores.ts';
 import { SnapshotWriter } from './save.ts';
-import { openStateFile, STATE_FILE, transaction } from './schema.ts';
+import { openStateFile, STATE_FILE, transaction, withoutDisk } from './schema.ts';
 import { sealClearSecrets, SealedTexts } from './secrets.ts';
 
 export interface SqliteRepositoryOptions {
@@ -88,8 +88,11 @@ const repositoryOn = (
   let damaged: readonly Damaged[] = [];
   const damagedFiles = rescuedFrom ? [rescuedFrom] : [];
 
-  const save = (snapshot: AppSnapshot, dirty: 'all' | Dirty = 'all'): void =>
-    transaction(db, () => writer.write(snapshot, serviceCredentials, dirty));
+  const save = (snapshot: AppSnapshot, dirty: 'all' | Dirty = 'all', waits = true): void => {
+    const write = () => transaction(db, () => writer.write(snapshot, serviceCredentials, dirty));
+    if (waits) write();
+    else withoutDisk(db, write);
+  };
 
   /** The whole state of an older version, once: from then on the file counts as filled. */
   const importJson = (text: string): AppSnapshot => {

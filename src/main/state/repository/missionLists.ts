@@ -5,6 +5,7 @@ import { MissionChatMessage } from '../missions/chatMessage.ts';
 import { Said } from '../missions/conversation.ts';
 import type { MissionLists } from '../core/repository.ts';
 import { parseRow } from './rows.ts';
+import { withoutDisk } from './schema.ts';
 
 /** A table that holds one short list for each mission. */
 const listRows = <Item>(db: DatabaseSync, table: string, item: z.ZodType<Item>) => ({
@@ -40,15 +41,11 @@ export const createMissionLists = (db: DatabaseSync): MissionLists => {
         .all(missionId)
         .flatMap(({ data }) => parseRow(MissionChatMessage, data) ?? []),
     addMissionChat(message, most) {
-      // Many come at once, and each would hold the app until the disk has it. The next save takes them there, too: only a
-      // power cut before it can lose them.
-      db.exec('PRAGMA synchronous = NORMAL');
-      try {
+      // Many come at once.
+      withoutDisk(db, () => {
         addChat.run(message.missionId, message.at, JSON.stringify(message));
         keepNewestChat.run(message.missionId, most);
-      } finally {
-        db.exec('PRAGMA synchronous = FULL');
-      }
+      });
     },
     deleteMissionLists(missionId) {
       keepNewestChat.run(missionId, 0);

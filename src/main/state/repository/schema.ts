@@ -157,3 +157,16 @@ export const transaction = <T>(db: DatabaseSync, change: () => T): T => {
     throw error;
   }
 };
+
+/**
+ * Writes without holding the app until the disk has it. The next other write takes it there, too: only a power cut before
+ * that can lose it.
+ */
+export const withoutDisk = (db: DatabaseSync, write: () => void): void => {
+  db.exec('PRAGMA synchronous = NORMAL');
+  try {
+    write();
+  } finally {
+    db.exec('PRAGMA synchronous = FULL');
+  }
+};
