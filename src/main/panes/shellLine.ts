@@ -216,7 +216,8 @@ export class ShellLine {
     if (!hasOtherScreen(output()) || !(await terminal.foreground())?.name.startsWith('tmux')) return;
     const screen = (this.#screen = this.#draw(output()));
     await typist.until(() => screen.isRead, settle.atMost);
-    const isScrolled = () => SCROLLED.test(screen.rows()[0]!) && screen.rows()[0]!.length === terminal.cols;
+    const top = () => screen.rows().slice(0, 2); // above it may stand the status line
+    const isScrolled = () => top().some((row) => SCROLLED.test(row) && row.length === terminal.cols);
     if (isScrolled() && !screen.rows().some((row) => SPLIT.test(row))) {
       terminal.write('q');
       await typist.until(() => !isScrolled(), settle.atMost);

@@ -376,7 +376,7 @@ test.runIf(process.platform === 'linux')(
     await start({});
     const tmux = `#!/bin/bash
 stty -icanon -echo
-printf '\\e[?1049h\\e[H\\e[2Jold\\e[115G[3/40]'
+printf '\\e[?1049h\\e[H\\e[2J0:bash\\e[2;115H[3/40]'
 while read -rN1 key && [ "$key" != q ]; do :; done
 printf '\\e[H\\e[2JStep [3/40]\\r\\n$ '
 while read -r line; do printf "ran $line\\n$ "; done`;
