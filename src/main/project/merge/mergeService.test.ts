@@ -191,10 +191,12 @@ test.each([
     git(...command);
   } catch {} // the rebase stops with a failure
   const before = git('status') + git('rev-parse', 'main');
-  expect(await merges.merge('mission/a', 'main')).toMatchObject({
-    ok: false,
-    message: expect.stringContaining(`in the middle of ${what}`),
-  });
+  for (const into of [undefined, 'main']) {
+    expect(await merges.merge('mission/a', into)).toMatchObject({
+      ok: false,
+      message: expect.stringContaining(`in the middle of ${what}`),
+    });
+  }
   expect(git('status') + git('rev-parse', 'main')).toBe(before);
 });
 

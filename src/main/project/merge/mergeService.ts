@@ -66,6 +66,9 @@ export class MergeService extends Branches {
       const result = (ok: boolean, message: string) => ({ ok, message, into: target });
       if (failure) return result(false, `Nothing was merged. ${failure.message}`);
       if (into === undefined && target === 'HEAD') {
+        // Also amid a rebase: whoever named a branch then would have the user switched to it afterwards.
+        const obstacle = await new UsersCheckout(this.root).obstacle(checkout).catch(() => null);
+        if (obstacle) return { ...result(false, obstacle.message), obstacle };
         return result(
           false,
           'The repository has a single commit checked out, no branch, so the merge would be lost. ' +
