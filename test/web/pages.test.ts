@@ -247,6 +247,13 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
     expect(clicked.page).not.toContain('Price');
     await it.inPage('document.querySelector("output").value = 4');
     expect((await act(clicked, '20', 'click')).page).toContain('textbox "Price"');
+    const sheet = await it.list(
+      '/sheet',
+      `<div tabindex="1"><table><tr><td>1<td data-x="0" data-y="0">30</table></div><script>
+        ondblclick = ({ target }) => (target.innerHTML = '<input aria-label="Price">');
+      </script>`,
+    );
+    expect((await act(await act(sheet, '30', 'click'), '30', 'click')).page).toContain('textbox "Price"');
     // Many hear only two presses that come soon after each other. What a single one changes gets no other.
     const timed = await it.list(
       '/timed',

@@ -10,8 +10,10 @@ export const clickable = (before: Elements) => {
   const ROWS = 'tr,li,[role=row],[role=listitem],[role=treeitem]';
   const LISTS = 'ul,ol,table,thead,tbody,[role=list],[role=table],[role=grid],[role=rowgroup],[role=tree]';
   /** Those of a grid that take the keyboard, may be written or have a name, such as the days of a diary, do something. */
-  const CELLS =
+  const GRID_CELLS =
     '[role=gridcell]:is([tabindex],[aria-readonly=false],[aria-label],[aria-labelledby]):not([aria-readonly=true],[aria-disabled=true])';
+  /** Those of a sheet without roles have only their place, as in jspreadsheet. */
+  const CELLS = `${GRID_CELLS},td[data-x][data-y]:not(.readonly)`;
   const WITHOUT_CELLS = `:not(:has(${CELLS},[role=columnheader][tabindex]))`;
   const REACHED_ROWS = `:is(${ROWS})[tabindex="0"]${WITHOUT_CELLS}`;
   /** The arrows lead through them, and Tab only to one. */

@@ -78,7 +78,8 @@ export const steps = (page: Prelude): Steps => {
   const lastCell = (): ReturnType<typeof cellNow> | undefined => Reflect.get(globalThis, '__evuCell');
   /** Another press is to open it. Many a table has the focus itself, and only draws a frame around the cell. */
   const isChosen = (cell: Element): boolean => {
-    const grid = page.closest(cell, '[role=grid],[role=treegrid],table');
+    const isOfSheet = !page.matches(cell, '[role=gridcell]');
+    const grid = page.closest(cell, isOfSheet ? '[tabindex]' : '[role=grid],[role=treegrid],table');
     const hasFocus = focused() === cell || (grid !== null && page.contains(grid, focused()));
     return lastCell()?.element === cell && hasFocus && !page.showsHand(cell);
   };
