@@ -43,6 +43,9 @@ export class PageRequests {
   #sentTo = '';
   /** The page is being loaded anew: the browser would send the form that led to it again without a word. */
   #repeats = false;
+  #sendsForm = false;
+  /** The page has come of a form whose request we have not heard of: a service worker has sent it. */
+  #isWorkersForm = false;
   #document = '';
   #next = '';
   /** The document whose server wants the person to sign in, while they cannot be asked. */
@@ -74,9 +77,14 @@ export class PageRequests {
     first?: (decide: (paused: Protocol.Fetch.RequestPausedEvent, by: Session) => void) => void,
   ): Promise<unknown> {
     const { page, pageId } = this.#parts;
+    page.on('Page.frameRequestedNavigation', ({ frameId, reason, disposition }) => {
+      if (frameId === pageId) this.#sendsForm = reason === 'formSubmissionPost' && disposition === 'currentTab';
+    });
     page.on('Page.frameStartedNavigating', ({ frameId, loaderId, navigationType: type }) => {
       if (frameId !== pageId || /sameDocument$/i.test(type)) return;
       this.#repeats = /^re(load|storeWithPost)/i.test(type);
+      if (!this.#repeats) this.#isWorkersForm = this.#sendsForm;
+      this.#sendsForm = false;
       this.#next = loaderId;
     });
     page.on('Page.frameNavigated', ({ frame, type }) => {
@@ -125,6 +133,7 @@ export class PageRequests {
     const isOurs = mainFrame && request.url === this.#sentTo;
     const by = redirectedRequestId ? 'redirect' : isOurs ? 'app' : 'page';
     const isDocument = resourceType === 'Document';
+    if (isDocument && mainFrame) this.#isWorkersForm = false;
     const sendsAgain = isDocument && mainFrame && this.#repeats && by !== 'redirect' && request.method !== 'GET';
     const objects = isDocument && mainFrame && questions.takeObjection();
     if (isDocument && !allowNavigation({ url: request.url, method: request.method, mainFrame, by })) return refuse();
@@ -137,6 +146,13 @@ export class PageRequests {
     // Whoever has hold of this window could read there what is of their own site.
     const type = isDocument && (!mainFrame || this.#related.size > 1) ? 'Frame' : resourceType;
     return this.#giveFile(session, requestId, request.url, type, isAsked ? undefined : asker);
+  }
+
+  /** Whether a service worker would send a form again with the page: that request could not be refused any more. */
+  async repeatsUnheard(): Promise<boolean> {
+    if (!this.#isWorkersForm) return false;
+    const redirects = `performance.getEntriesByType('navigation')[0].redirectCount`; // it leads on from a form by that
+    return (await this.#parts.page.evaluate(redirects)) === 0;
   }
 
   /** Whether the page has to be loaded anew once it may ask the person to sign in. True once for each such page. */

@@ -345,6 +345,25 @@ test.each(['/ordered', '/lost'])('a form is sent again to %s only when the perso
   await expect.poll(sent).toBe(3);
 });
 
+test('nor is one that a service worker takes', async () => {
+  const pane = await open('/shop');
+  onTestFinished(() => router.close(pane.id));
+  await startWorker(pane);
+  const form = '<form method="post" action="/offline">';
+  await inPage(pane, `document.body.innerHTML = '${form}', document.forms[0].submit()`);
+  await expect.poll(() => pane.state.title).toBe('From the worker');
+  const cameBy = () => inPage(pane, `performance.getEntriesByType('navigation')[0].type`);
+  await pane.move('reload');
+  await expect.poll(() => pane.state.question).toMatchObject({ kind: 'resend', url: `${address}/offline` });
+  expect(await cameBy()).toBe('navigate');
+  await pane.answer(pane.state.question!.id, true);
+  await expect.poll(cameBy).toBe('reload');
+  await pane.load(`${address}/offline`);
+  await pane.move('reload');
+  await expect.poll(cameBy).toBe('reload');
+  expect(pane.state.question).toBeNull();
+});
+
 test('a page is loaded anew while the next one does not come', async () => {
   const pane = await open('/shop');
   onTestFinished(() => router.close(pane.id));
