@@ -40,3 +40,15 @@ test('prices that tick for ever are not waited for', async () => {
   await settleAndSample(run, { ...limits, probeSettleMaxMs: 60_000 }, new AbortController().signal);
   expect(ticks).toBeGreaterThan(1);
 });
+
+test('what comes below a menu is waited for, but not for ever', async () => {
+  const menu = page('Orders Help\nLoading…', true);
+  const some = { probeTimeoutMs: 2000, probeSettleMs: 200, probeSettleMaxMs: 60_000 };
+  const look = async (samples: PageSample[]) => {
+    const seen = await settleAndSample(async () => samples.shift() ?? menu, some, new AbortController().signal);
+    return [seen.text, stillLoads(seen)];
+  };
+  const whole = page('Orders Help\nDesk, 120 EUR', true);
+  expect(await look([menu, menu, menu, menu, menu, menu, ...Array(100).fill(whole)])).toEqual([whole.text, false]);
+  expect(await look([])).toEqual([menu.text, true]);
+});

@@ -32,10 +32,13 @@ const HEAD_MAX = 300;
 const ANNOUNCES = /^[^\p{L}\p{N}\n]*(loading|please wait|carregando|aguarde)\b.{0,60}$/imu;
 /** Such a page has not begun to draw itself, or is still arriving: nothing follows from what it lacks. */
 export const stillLoads = ({ isParsing, hasControls, text }: PageSample): boolean =>
-  isParsing || (!hasControls && (SAYS_NOTHING.test(text) || (text.length <= HEAD_MAX && ANNOUNCES.test(text))));
+  isParsing || (!hasControls && SAYS_NOTHING.test(text)) || (text.length <= HEAD_MAX && ANNOUNCES.test(text));
 
-/** Times what a page has to be still: so long, many a one counts up to the number that it shows. Clocks and prices never end. */
-const COUNTING = 2.5;
+/**
+ * Times what a page has to be still: so long, many a one counts up to the number that it shows, or loads what stands below its
+ * menu. Clocks and prices never end, nor does "Loading more" below many a short list.
+ */
+const YOUNG = 2.5;
 const wordsOf = ({ url, title, text }: PageSample) => url + `${title} ${text}`.replace(/\d+/g, '');
 
 /**
@@ -52,8 +55,9 @@ export const settleAndSample = async (run: RunScript, limits: Limits, signal: Ab
     await wait(Math.max(1, Math.round(settleMs / 4)));
     const now: PageSample = await runPatiently(run, script, signal);
     const hasChanged = now.digest !== last.digest || now.url !== last.url || now.title !== last.title;
-    const mayCount = performance.now() < begun + COUNTING * settleMs;
-    if ((hasChanged && (mayCount || wordsOf(now) !== wordsOf(last))) || stillLoads(now)) since = performance.now();
+    const isYoung = performance.now() < begun + YOUNG * settleMs;
+    if (hasChanged && (isYoung || wordsOf(now) !== wordsOf(last))) since = performance.now();
+    if (stillLoads(now) && (isYoung || !now.hasControls)) since = performance.now();
     last = now;
   }
   return last;
