@@ -94,13 +94,14 @@ export const keepShortcuts: PageCalls['keepShortcuts'] = () => {
     lead(event, event.button === 3 ? 'back' : event.button === 4 ? 'forward' : undefined),
   );
   refuseLast('contextmenu', (event) => !hasUseForMenu(event));
-  // Not at the window: in all but the first document of a view, the browser scrolls without asking there, also the page's own
-  // listeners, unless an element has one.
-  const keepSize = () =>
-    document.documentElement.addEventListener('wheel', (event) => event.ctrlKey && event.preventDefault(), {
-      capture: true,
-      passive: false,
-    });
-  if (document.documentElement) keepSize();
-  else addEventListener('DOMContentLoaded', keepSize);
+  const keepSize = (event: WheelEvent) => event.ctrlKey && event.preventDefault();
+  const blocking = { capture: true, passive: false };
+  // In a web page only while Ctrl is held: beside such a listener, the page scrolls only when it is not busy.
+  const followCtrl = ({ ctrlKey }: KeyboardEvent | MouseEvent) => {
+    const root = document.documentElement;
+    if (ctrlKey || typeof steer !== 'function') root.addEventListener('wheel', keepSize, blocking);
+    else root.removeEventListener('wheel', keepSize, blocking);
+  };
+  for (const type of ['keydown', 'keyup', 'pointermove', 'wheel'] as const)
+    addEventListener(type, followCtrl, { capture: true, passive: true });
 };

@@ -16,7 +16,14 @@ export const suggest: PageCalls['suggest'] = () => {
   let swallowsClick = false;
 
   const isPersons = () => evuHands.writer() === 'person';
+  /** Listens only while there is a list: a page that is busy does not scroll beside such a listener. */
+  const scroll = (event: WheelEvent) => {
+    if (rowAt(event) < 0) return;
+    rows[0]!.parentElement!.scrollTop += event.deltaY;
+    consume(event);
+  };
   const close = () => {
+    document.documentElement?.removeEventListener('wheel', scroll, { capture: true });
     box?.remove();
     [field, box, rows, chosen] = [undefined, undefined, [], -1];
   };
@@ -53,6 +60,7 @@ export const suggest: PageCalls['suggest'] = () => {
     list.append(...rows);
     host.attachShadow({ mode: 'closed' }).append(list);
     document.documentElement.append(host);
+    document.documentElement.addEventListener('wheel', scroll, { capture: true, passive: false });
     host.showPopover();
     [field, box] = [input, host];
   };
@@ -128,11 +136,6 @@ export const suggest: PageCalls['suggest'] = () => {
   listen('click', (event) => {
     const input = fieldOf(event);
     if (input && isPersons()) open(input);
-  });
-  listen('wheel', (event) => {
-    if (!field || rowAt(event) < 0) return;
-    rows[0]!.parentElement!.scrollTop += event.deltaY;
-    consume(event);
   });
   for (const type of ['focusout', 'scroll', 'resize'] as const) listen(type, close);
 };
