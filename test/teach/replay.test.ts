@@ -313,17 +313,18 @@ describe.skipIf(lacks('certificates'))('repeating in a real browser', () => {
   });
 
   test.each([
-    ['role="combobox"', 'ariaExpanded = true'],
-    ['aria-haspopup="listbox"', ''],
-    ['aria-haspopup="listbox" aria-controls="days"', 'ariaExpanded = true; days.focus()'],
+    ['role="combobox"', 'ariaExpanded = true', true],
+    ['role="combobox"', 'ariaExpanded = true', false],
+    ['aria-haspopup="listbox"', '', true],
+    ['aria-haspopup="listbox" aria-controls="days"', 'ariaExpanded = true; days.focus()', true],
   ])(
-    'a list is closed again whose option is chosen already: its field has %s, and a click does %s',
-    async (field, expands) => {
+    'a list that stays open is closed before the next step: its field has %s, a click does %s, and it is chosen already: %s',
+    async (field, expands, isChosen) => {
       browser.site.pages['/days'] =
         `<div style="border: 1px solid">Monday <input ${field} aria-label="Days" readonly style="border: 0"
       onclick="days.hidden = false; ${expands}"></div>
-      <div id="days" role="listbox" tabindex="-1" hidden style="position: absolute; width: 300px; height: 200px; background: white">
-      <div role="option" aria-selected="true" onclick="ariaSelected = ariaSelected !== 'true'">Monday</div></div>
+      <div id="days" role="listbox" tabindex="-1" hidden onmousedown="return false" style="position: absolute; width: 300px; height: 200px; background: white">
+      <div role="option" aria-selected="${isChosen}" onclick="ariaSelected = ariaSelected !== 'true'">Monday</div></div>
       <button onclick="document.title = document.querySelector('[aria-selected]').ariaSelected">Save</button>
       <script>onkeydown = (event) => (days.hidden = event.key === 'Escape')</script>`;
       const open = click('', { target: { role: 'textbox', name: 'Days' }, sends: false });

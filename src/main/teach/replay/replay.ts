@@ -191,6 +191,11 @@ export class Replay {
     try {
       await work();
     } catch (error) {
+      if (this.#isBehindList(error)) {
+        await this.#act({ action: 'press', key: 'Escape' });
+        await work();
+        return;
+      }
       if (codeOf(error) !== CODES.STALE_PAGE) throw error;
       const { scan } = await this.#read();
       // Many a person clicks into the window as it opens. Nothing is done there yet, so the run can go to its page again.
@@ -199,6 +204,13 @@ export class Replay {
         await this.#perform(before);
       await work();
     }
+  }
+
+  /** A list that takes several stays open over what comes next. The person has clicked anywhere, which is no step. */
+  #isBehindList(error: unknown): boolean {
+    const before = this.#request.file.steps[this.#at - 1];
+    const isOption = before?.kind === 'click' && before.target?.role === 'button' && before.target.checked !== null;
+    return isOption && codeOf(error) === CODES.NOT_ACTIONABLE && this.#page?.scan.isInList === true;
   }
 
   async #requireSignedIn(start: number, end: number): Promise<void> {

@@ -11,6 +11,9 @@ const fieldsOf = (named: Named) => ({ role: 'button', ...(typeof named === 'stri
 const pageOf = (controls: Named[]) => ({
   elements: controls.map((control, index) => WebElement.parse({ index, ...fieldsOf(control) })),
   places: controls.map((control, index) => ({ same: index, around: '', ...fieldsOf(control) })),
+  captions: controls.flatMap((control, index) =>
+    typeof control === 'object' && control.nearby ? [{ index, text: control.nearby }] : [],
+  ),
 });
 const resolve = (allowedSend: boolean, target: Named, controls: Named[], byOrder = false) => {
   const page = pageOf(controls);
@@ -53,6 +56,14 @@ test.each<[Named, Named[], number | string]>([
     [
       { ...LIST, name: 'Colour Red' },
       { ...LIST, name: 'Size Small' },
+    ],
+    1,
+  ],
+  [
+    { ...LIST, name: '[typed value]', nearby: 'Size' },
+    [
+      { ...LIST, name: 'Red', nearby: 'Colour' },
+      { ...LIST, name: 'Small', nearby: 'Size' },
     ],
     1,
   ],

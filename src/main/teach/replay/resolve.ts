@@ -10,7 +10,7 @@ export type Miss = 'target-not-found' | 'ambiguous-target' | 'target-changed';
 type Resolution = WebElement | Miss;
 type NameTest = (element: Pick<WebElement, 'name'>) => boolean;
 /** The whole page, numbered by positions. */
-export type ReplayPage = Pick<WebPageScan, 'elements' | 'places'>;
+export type ReplayPage = Pick<WebPageScan, 'elements' | 'places' | 'captions'>;
 
 const TEACH_FUZZY_MIN = 0.6;
 const SLOT_EDGES = /^[\p{L}\p{N}\p{M}](?:.*[\p{L}\p{N}\p{M}])?$/su;
@@ -287,5 +287,10 @@ export const resolveTeachTarget = (
   const isList = ({ role }: WebElement) => role === 'select' && target.role === 'button';
   const ofRole = page.elements.filter((one) => one.role === target.role || isList(one));
   if (byOrder) return inOrder(target, ofRole.filter(exactTest(target, bound)), page);
-  return (allowedSend ? resolveAllowed : resolveTolerant)(target, ofRole, page, bound);
+  const found = (allowedSend ? resolveAllowed : resolveTolerant)(target, ofRole, page, bound);
+  if (found !== 'ambiguous-target' || target.role !== 'select' || !target.nearby) return found;
+  // Many a list that the page draws has no name but what is chosen in it: a person goes by the words beside it.
+  const isBeside = ({ index }: WebElement) =>
+    page.captions.some((one) => one.index === index && foldName(one.text) === foldName(target.nearby));
+  return onlyOne(ofRole.filter(nameTest(target)).filter(isBeside));
 };

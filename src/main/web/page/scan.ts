@@ -50,7 +50,7 @@ export const scan = (
       ? page
           .all(document, '[aria-controls]')
           .some((one) => page.attr(one, 'aria-controls') === active.id && isShown(one))
-      : page.matches(active, ':is([role=combobox i],[aria-haspopup=listbox i],[aria-autocomplete=list i])'));
+      : page.closest(active, '[role=combobox i],[aria-haspopup=listbox i],[aria-autocomplete=list i]') !== null);
   const shortened = (text: string) => (text.length > MAX_FIXED ? `${text.slice(0, MAX_FIXED).toWellFormed()}…` : text);
   /** Of a field that nobody can type into, it is the page's own, unless somebody could before. */
   const fixedTextOf = (element: Element, index: number) => {
