@@ -259,10 +259,13 @@ test('what the user commits while a merge fails does not pass for that merge', a
   expect(git('ls-files').trim().split('\n')).toEqual(['README.md', 'mine.txt', 'pages/new.html', 'style/page.css']);
 });
 
-test('what the user commits while a merge fails stays in their files', async () => {
+test.each([
+  ['about to be replaced', ''],
+  ['staged before', 'git reset -q;'],
+])('what the user commits while a merge fails stays in their files: %s', async (_, restoresIndex) => {
   const { parent, root, git, merge, checkout } = await withBranch();
-  // As git does when it finds their change in a file that it is about to replace.
-  const putsBack = 'git read-tree --reset -u HEAD^; echo "Merge with strategy ort failed." >&2; exit 2';
+  // As git does when it finds their change.
+  const putsBack = `git read-tree --reset -u HEAD^; ${restoresIndex} echo "Merge with strategy ort failed." >&2; exit 2`;
   const once = `grep -q mine README.md || { echo mine > README.md; git commit -qam Mine; ${putsBack}; }`;
   const script = `case "$*" in *" merge --no-ff "*) cd '${root}'; ${once};; esac`;
   expect(await withScriptedGit(parent, script, merge)).toMatchObject({ ok: true });

@@ -6,7 +6,7 @@ import { BRANCHES } from '../branches.ts';
 import { git, GitError, modifiedFiles, runGit } from '../git.ts';
 import { type Checkout, hasNothingStaged, lockOf, whenSteady, whenUnlocked } from './checkout.ts';
 import { editedAmong, inTheWay, someOf } from './inTheWay.ts';
-import { type Change, MergeConflict, type MergePlan, planMerge } from './plan.ts';
+import { type Change, changesBetween, MergeConflict, type MergePlan, planMerge } from './plan.ts';
 import { commitInMerge, forgetEmptyMerge, forgetMerge, undoMerge } from './undo.ts';
 
 /** In git's folder while we merge: the commit that is brought in. By it, the next start undoes what a killed app has left. */
@@ -164,14 +164,15 @@ const undo = async (checkout: Checkout, plan: MergePlan, failed?: Failed): Promi
     if (hasConflict) await git(top, 'merge', '--abort');
     // The user may have committed or switched right before the merge began.
     const head = await commitOf(top, 'HEAD');
-    // When a merge fails, git puts all files back to the commit on which it began. The next commit would undo what came since.
-    const hasIndexOf = (commit: string) => succeeds(git(top, 'diff-index', '--cached', '--quiet', commit, '--'));
+    const undoing = { unlocked: () => whenUnlocked(checkout), isFresh: failed !== undefined };
     // Not after a "reset --soft": what is staged then is what they will commit.
     const hasCommitted = head !== plan.ours && (await hasCommit(top, plan.ours, head));
-    if (failed && hasCommitted && (await hasIndexOf(plan.ours)))
-      await git(top, 'read-tree', '-m', '-u', plan.ours, head);
+    // When a merge fails, git puts the files back to the commit on which it began. The next commit would undo what came since.
+    if (failed && hasCommitted) {
+      const changes = await changesBetween(top, head, plan.ours);
+      await undoMerge(top, { ours: head, theirs: plan.ours, changes }, undoing);
+    }
     const done = head === plan.ours ? plan : await planMerge(top, head, plan.theirs).catch(noneInConflict);
-    const undoing = { unlocked: () => whenUnlocked(checkout), isFresh: failed !== undefined };
     const heldIndex = done && (await undoMerge(top, done, undoing));
     if (heldIndex && failed?.wasKilled) await rm(lockOf(checkout), { force: true });
     if (!failed?.uncommitted.size) return;
