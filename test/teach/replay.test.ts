@@ -339,6 +339,26 @@ describe.skipIf(lacks('certificates'))('repeating in a real browser', () => {
     },
   );
 
+  test.each([
+    ['was sent and only met a question', '', 'sent'],
+    ['meets a notice, once the list has closed', 'to.ariaExpanded = false; notice.hidden = false', ''],
+  ])('no Escape and no second press follow a choice from a list where the next one %s', async (_, chosen, title) => {
+    browser.site.pages['/send'] =
+      `<dialog id="dialog"><input id="to" role="combobox" aria-label="To" aria-expanded="true">
+      <div role="option" aria-selected="false" onmousedown="return false" onclick="ariaSelected = true; ${chosen}">Ana</div>
+      <button onclick="document.title += 'sent'; confirm('Another one?')">Save</button>
+      <p id="notice" hidden style="position: fixed; inset: 0">Draft saved</p></dialog><script>dialog.showModal()</script>`;
+    const targets = [{ role: 'textbox', name: 'To' }, { name: 'Ana', checked: true }, { name: 'Save' }] as const;
+    const allowed = { confirm: true, confirmAllowed: true };
+    const steps = targets.map((target) => click('', { target: { role: 'button', ...target }, ...allowed }));
+    const file = skillFile([{ kind: 'navigate', url: `${browser.site.origin}/send` }, ...steps], {
+      accountId: it.accountId,
+    });
+    const run = { file, params: {}, ctx: { botId: 'ada', ...it.turn }, signal: new AbortController().signal };
+    expect(await new TeachExecutor(it.web.tools).run(run)).toMatchObject({ reason: 'refused', atStep: 4 });
+    expect(await it.inPage('[document.title, dialog.open]')).toEqual([title, true]);
+  });
+
   test('an option is judged by what is written in the list, not by what was asked for', async () => {
     const url = `${browser.site.origin}/booking`;
     const choice: StepFields = { ...typing('Do', 'what'), kind: 'select', target: { role: 'select', name: 'Do' } };

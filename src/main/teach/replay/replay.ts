@@ -12,7 +12,7 @@ import { DomainError } from '../../common/domainError.ts';
 import { WebSessionError } from '../../state/core/errors.ts';
 import type { WebCaller } from '../../web/access.ts';
 import type { WebPageScan } from '../../web/browser/scan.ts';
-import { PersonTypesError } from '../../web/browser/refusals.ts';
+import { isObscured, PersonTypesError } from '../../web/browser/refusals.ts';
 import { fold } from '../../web/elementWindows.ts';
 import type { Pressed } from '../../web/page/contract.ts';
 import type { ActionAsk } from '../../web/targets.ts';
@@ -210,7 +210,7 @@ export class Replay {
   #isBehindList(error: unknown): boolean {
     const before = this.#request.file.steps[this.#at - 1];
     const isOption = before?.kind === 'click' && before.target?.role === 'button' && before.target.checked !== null;
-    return isOption && codeOf(error) === CODES.NOT_ACTIONABLE && this.#page?.scan.isInList === true;
+    return isOption && isObscured(error) && this.#page?.scan.isInList === true;
   }
 
   async #requireSignedIn(start: number, end: number): Promise<void> {

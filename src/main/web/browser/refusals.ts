@@ -90,6 +90,10 @@ const REFUSALS: Record<
 /** Nothing has reached the page. */
 export const actionRefusal = (reason: keyof typeof REFUSALS) => new WebSessionError(...REFUSALS[reason]);
 
+/** Other refusals of the same code come after a click that was sent. */
+export const isObscured = (error: unknown): boolean =>
+  error instanceof WebSessionError && error.message === REFUSALS.obscured[1];
+
 export const fileWanted = (action: string) =>
   new WebSessionError(
     CODES.NOT_ACTIONABLE,

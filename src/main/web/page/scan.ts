@@ -42,6 +42,7 @@ export const scan = (
     const isFresh = /^[01]?([.,]0*)?$/.test(text) && !page.hasTakenTyping(element);
     return [{ index, isEmpty: !text, isFresh, by, text: by === null ? '' : text }];
   };
+  const LIST_FIELDS = '[role=combobox i],[aria-haspopup=listbox i],[aria-autocomplete=list i]';
   const isShown = (list: Element) => page.matches(list, '[aria-expanded=true]');
   /** The keyboard is in a list that the page draws, or in its field. Many a field does not say whether its list is open. */
   const isInList =
@@ -50,7 +51,7 @@ export const scan = (
       ? page
           .all(document, '[aria-controls]')
           .some((one) => page.attr(one, 'aria-controls') === active.id && isShown(one))
-      : page.closest(active, '[role=combobox i],[aria-haspopup=listbox i],[aria-autocomplete=list i]') !== null);
+      : page.closest(active, `:is(${LIST_FIELDS}):not([aria-expanded=false])`) !== null);
   const shortened = (text: string) => (text.length > MAX_FIXED ? `${text.slice(0, MAX_FIXED).toWellFormed()}…` : text);
   /** Of a field that nobody can type into, it is the page's own, unless somebody could before. */
   const fixedTextOf = (element: Element, index: number) => {
