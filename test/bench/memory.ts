@@ -30,6 +30,8 @@ export const memory = async (): Promise<Comparison> => {
   );
   await bare.resize(1440, 900);
   await wait(10_000); // until both are idle
+  // Else it is by chance whether a page still holds what it has done with.
+  await Promise.all([ours, bare].map((app) => app.send('HeapProfiler.collectGarbage')));
   const result = { ours: memoryOf(ours), bare: memoryOf(bare) };
   await Promise.all([ours.discard(), bare.discard()]);
   return result;
