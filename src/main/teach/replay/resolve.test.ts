@@ -51,6 +51,8 @@ test.each<[Named, Named[], number | string]>([
   ['[typed value]', ['Home', 'Bob Lee', 'ANA COSTA'], 2],
   ['[typed value]', ['Home', 'Bob Lee'], 'ambiguous-target'],
   ['[typed value]', ['Sign out'], 'ambiguous-target'],
+  ['Filter', [{ ...LIST, name: 'Filter' }, 'Filter'], 1],
+  ['Filter', [{ ...LIST, name: 'Filter' }, 'Home'], 0],
   [
     { ...LIST, name: 'Size [typed value]' },
     [

@@ -283,9 +283,10 @@ export const resolveTeachTarget = (
   page: ReplayPage,
   { allowedSend, byOrder = false, bound }: { allowedSend: boolean; byOrder?: boolean; bound: readonly string[] },
 ): Resolution => {
+  const ofOwnRole = page.elements.filter(({ role }) => role === target.role);
   // Older skills know the button that opens a list as any other.
-  const isList = ({ role }: WebElement) => role === 'select' && target.role === 'button';
-  const ofRole = page.elements.filter((one) => one.role === target.role || isList(one));
+  const mayBeList = target.role === 'button' && !ofOwnRole.some(nameTest(target));
+  const ofRole = mayBeList ? page.elements.filter(({ role }) => /^(button|select)$/.test(role)) : ofOwnRole;
   if (byOrder) return inOrder(target, ofRole.filter(exactTest(target, bound)), page);
   const found = (allowedSend ? resolveAllowed : resolveTolerant)(target, ofRole, page, bound);
   if (found !== 'ambiguous-target' || target.role !== 'select' || !target.nearby) return found;
