@@ -51,6 +51,11 @@ test.each<[Named, Named[], number | string]>([
   ['[typed value]', ['Home', 'Bob Lee', 'ANA COSTA'], 2],
   ['[typed value]', ['Home', 'Bob Lee'], 'ambiguous-target'],
   ['[typed value]', ['Sign out'], 'ambiguous-target'],
+  [
+    { ...LIST, name: '[typed value]', nearby: 'Status', around: 'a' },
+    [{ ...LIST, name: 'Paid', nearby: 'Status', around: 'b' }], // another record's
+    'ambiguous-target',
+  ],
   ['Filter', [{ ...LIST, name: 'Filter' }, 'Filter'], 1],
   ['Filter', [{ ...LIST, name: 'Filter' }, 'Home'], 0],
   [

@@ -289,7 +289,7 @@ export const resolveTeachTarget = (
   const ofRole = mayBeList ? page.elements.filter(({ role }) => /^(button|select)$/.test(role)) : ofOwnRole;
   if (byOrder) return inOrder(target, ofRole.filter(exactTest(target, bound)), page);
   const found = (allowedSend ? resolveAllowed : resolveTolerant)(target, ofRole, page, bound);
-  if (found !== 'ambiguous-target' || target.role !== 'select' || !target.nearby) return found;
+  if (found !== 'ambiguous-target' || target.role !== 'select' || !target.nearby || target.around) return found;
   // Many a list that the page draws has no name but what is chosen in it: a person goes by the words beside it.
   const isBeside = ({ index }: WebElement) =>
     page.captions.some((one) => one.index === index && foldName(one.text) === foldName(target.nearby));
