@@ -324,6 +324,24 @@ test('what bears a value of the run may come late', async () => {
   expect(acts).toEqual(['click Ana']);
 });
 
+test.each([
+  [{ city: 'Bonn' }, ['click Bonn Energy € 35']],
+  [{ who: 'Fox', city: 'Bonn' }, []],
+])(
+  'after a search for %j, a result that only names the last of them is clicked where it is the only one',
+  async (params, clicks) => {
+    const { run, acts } = site([
+      { role: 'textbox', name: 'Name' },
+      { role: 'textbox', name: 'City' },
+      { role: 'link', name: 'Bonn Energy € 35' },
+    ]);
+    const open = click('', { sends: false, target: { role: 'link', name: '[typed value] € 20' } });
+    const optional = ['who', 'city'].map((name) => ({ name, required: false }));
+    await run(skillFile([typing('Name', 'who'), typing('City', 'city'), open], { params: optional }), params);
+    expect(acts.filter((act) => act.startsWith('click'))).toEqual(clicks);
+  },
+);
+
 test('what was picked for a value stands for it in later names', async () => {
   const edits = [{ name: 'Edit Miller Inc' }, { name: 'Edit Miller Ltd' }];
   const { run, acts } = site([FORM[0]!, ...edits], { late: [{ name: 'Miller Ltd' }] });

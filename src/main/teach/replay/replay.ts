@@ -138,8 +138,8 @@ export class Replay {
   #unsent: { at: number; url: string; document: number } | null = null;
 
   #search: Search = { text: '', before: [] };
-  /** Also once a button has been pressed for it. */
-  #lastText = '';
+  /** Also once a button has been pressed for it. Empty after several: nothing tells which of them a result was named after. */
+  #searched = '';
   /** The steps that have typed since the last press, with their texts. */
   #typed: { step: TeachStep; text: string }[] = [];
 
@@ -302,7 +302,7 @@ export class Replay {
     await this.#act({ action: 'type', ...this.#listed(element), text: text + (step.takenAt ?? ''), ...how });
     if (this.#unsent?.document !== scan.document) this.#unsent = { at: this.#at, url, document: scan.document };
     this.#bound.push(text);
-    this.#lastText = text;
+    this.#searched = this.#typed.length > 0 ? '' : text;
     this.#typed.push({ step, text });
     if (text && step.takenAt !== undefined) await this.#requireTaken(step);
   }
@@ -487,7 +487,7 @@ export class Replay {
     const found = resolveTeachTarget(step.target!, this.#page!.scan, how);
     if (typeof found !== 'string') return found;
     const next = this.#request.file.steps[this.#at + 1]?.page;
-    const search = { text: this.#lastText, before: this.#search.before };
+    const search = { text: this.#searched, before: this.#search.before };
     return resolveFound(step, this.#page!.scan, search, next) ?? found;
   }
 

@@ -193,6 +193,18 @@ test.each<[string, Record<string, string>, number | undefined, string?]>([
   },
 );
 
+test.each([
+  [{ 'Invite Fox': '/#' }, undefined],
+  [{ 'Invite Fox': '/#', 'Eva Fox': '/people/7', 'Create "Fox"': '/people/new' }, 1],
+])('where the skill ends with what it has found, that of the links %j is the record', (addresses, found) => {
+  const page = {
+    ...pageOf(Object.keys(addresses).map((name) => ({ role: 'link', name }))),
+    links: Object.values(addresses).map((url, index) => ({ index, url: `https://crm.test${url}` })),
+  };
+  const { steps } = skillFile([{ kind: 'click', sends: false, target: { role: 'link', name: 'Ann [typed value]' } }]);
+  expect(resolveFound(steps[0]!, page, { text: 'Fox', before: [] })?.index).toBe(found);
+});
+
 test('a row that the search has left in its list is what it found, and none that offers to add the text', () => {
   const { steps } = skillFile([{ kind: 'click', target: { role: 'other', name: 'Ann [typed value]' } }]);
   const rows = (...names: string[]) => ({ ...pageOf(names.map((name) => ({ role: 'other', name }))), links: [] });

@@ -227,21 +227,24 @@ export const resolveSuggestion = (
     : found.element;
 };
 
-/** Whether a link leads to such a page as the taught one did, and to no form for a new record or another search. */
-const leadsTo = (url: string, page: string, value: string): boolean => {
+/**
+ * Whether a link leads to such a page as the taught one did, if that is known, and to no form for a new record or another
+ * search. Many a button is a link to "#".
+ */
+const leadsTo = (url: string, page: string | undefined, value: string): boolean => {
   const { origin, pathname, searchParams } = new URL(url);
-  const [parts, taught] = [origin + pathname, page].map((one) => one.split('/')) as [string[], string[]];
+  const parts = (origin + pathname).split('/');
+  const taught = page?.split('/') ?? parts.map(() => '*');
   const fits = (part: string, at: number) =>
     part === taught[at] || (taught[at] === '*' && !/^(new|add|create|search)$/i.test(part));
   const isOfText = searchParams.values().some((one) => foldName(one).includes(value));
-  return parts.length === taught.length && parts.every(fits) && !isOfText;
+  return !url.includes('#') && parts.length === taught.length && parts.every(fits) && !isOfText;
 };
 
 /**
- * What a search has found, by the text that was looked for: a row or a card says more of it, such as its price. Only what leads
- * to the record: beside its name, a button may say what is done with it, and that may be the opposite by now. Where the text
- * stands behind other words, something has to tell that it is no offer to add it: it leads to such a page as the taught one
- * did, or stood there `before` the search. `next` is that page, if anything was done there.
+ * What a search has found: the one result that bears the text where the taught one did, at its beginning or behind other
+ * words. What else a row or a card says, such as its price, may differ. Only what leads to the record: beside its name, a
+ * button may say what is done with it, and that may be the opposite by now. `next` is the page on which the skill goes on.
  */
 export const resolveFound = (
   step: TeachStep,
@@ -255,23 +258,24 @@ export const resolveFound = (
   if (step.kind !== 'click' || !leadsThere || !value || !isMasked(step.target!)) return null;
   const isFirst = (name: string, words: string) =>
     [/^/, /^[\d ]+/].some((number) => foldName(name).replace(number, '').startsWith(words));
+  const isHalf = taught === BEGUN_NAME;
   const isTaughtFirst = isFirst(taught, foldName(TYPED_VALUE_MARK));
+  /** Behind other words, the text may also stand in an offer to add it. */
+  const isNoOffer = ({ index, name }: WebElement) =>
+    role === 'link'
+      ? links.some((link) => link.index === index && leadsTo(link.url, next, value))
+      : before.some((one) => one.role === role && one.name === name);
   // Taught with "Ann: Lunch", a skill opens no "Bob: Party with Eva" for Eva.
-  const mayStandLater = !isTaughtFirst || taught === BEGUN_NAME;
-  const isRecord = ({ index, name }: WebElement) =>
-    (isTaughtFirst && isFirst(name, value)) ||
-    (mayStandLater &&
-      (role === 'link'
-        ? links.some((link) => link.index === index && (next === undefined || leadsTo(link.url, next, value)))
-        : before.some((one) => one.role === role && one.name === name)));
+  const isAsTaught = (one: WebElement) =>
+    (isTaughtFirst && isFirst(one.name, value)) || ((!isTaughtFirst || isHalf) && isNoOffer(one));
   // Elsewhere, a number is a price, or counts something.
   const numbered = /^[\d ]+$/.test(value) && `${foldName(`${taught.split(TYPED_VALUE_MARK)[0]} ${value}`)} `;
   const bears = (name: string) => (numbered ? `${name} `.startsWith(numbered) : ` ${name}`.includes(` ${value}`));
-  const named = elements.filter((one) => one.role === role && bears(foldName(one.name)) && isRecord(one));
+  const named = elements.filter((one) => one.role === role && bears(foldName(one.name)) && isAsTaught(one));
   const [fitting = []] = [
     named.filter(({ name }) => foldName(name) === value),
     named.filter(({ name }) => ` ${foldName(name)} `.includes(` ${value} `)),
-    taught === BEGUN_NAME && !/\d$/.test(value) ? named : [],
+    isHalf && !/\d$/.test(value) ? named : [],
   ].filter((some) => some.length > 0);
   const [found, ...others] = new Map(fitting.map((one) => [places[one.index]!.same, one])).values();
   return found && others.length === 0 ? found : null;
