@@ -778,6 +778,7 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
     const list = await it.list(
       '/reserve',
       `<p>Room 12</p><form>Nights <textarea aria-label="Nights"></textarea> <b></b> <button>Reserve</button></form>
+      <button onclick="document.forms[0].style = 'height: 0; overflow: hidden'; toast.textContent = 'Kept'">Later</button>
       <button onclick="document.forms[0].hidden = true; toast.textContent = 'Cancelled'">Cancel</button><p id="toast"></p><i></i>
       <script>let seconds = 10;
       setInterval(() => { document.querySelector('i').textContent = 'Held for 0:09:' + (10 + ++seconds % 50); }, 20);
@@ -798,6 +799,7 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
     expect(await textAfter('Reserve', 'click')).toBe(reserved);
     await it.inPage('toast.textContent = ""');
     expect(await textAfter('Reserve', 'click')).toBe(reserved);
+    expect(await textAfter('Later', 'click')).toBe('new since your last look:\nKept');
     expect(await textAfter('Cancel', 'click')).toBe('new since your last look:\nCancelled');
   });
 

@@ -82,7 +82,9 @@ export const visibility = (before: Clickable) => {
     if (hasEditContext(box)) return true;
     const around = tag(box) === 'textarea' ? parentOf(box) : null;
     if (!around) return false;
-    return handleOf(box) !== box || (!isSized(around) && computedOf(around).overflow === 'hidden');
+    // A form that has been folded up holds more.
+    const isAlone = get(around, 'children').length === 1;
+    return handleOf(box) !== box || (isAlone && !isSized(around) && computedOf(around).overflow === 'hidden');
   };
   /** Of a long text, a code editor draws the lines in view. Its text can be a number, too. */
   const withoutLineNumbers = (text: string): string => {
