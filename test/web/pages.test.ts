@@ -27,7 +27,8 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
     <textarea>hunter2</textarea><div contenteditable aria-label="Wrapper"><input aria-label="Inner"></div>
     <p contenteditable aria-label="Editor">hunter2</p><button disabled>${'long '.repeat(60)}</button>
     <button style="opacity: 0">Unseen</button><select title="Senha"><option>hunter2</select>
-    <input title="Country" role="combobox" autocomplete="new-password"><input title="Tag" type="select-one">`,
+    <input title="Country" role="combobox" autocomplete="new-password"><input title="Tag" type="select-one">
+    <input title="Number" role="combobox" autocomplete="cc-number">`,
     );
     const never = '— Halvek Evu will never type here';
     expect(controlsOf(list).map((line) => line.replace(/^#\d+ /, ''))).toEqual([
@@ -45,6 +46,7 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
       'select "Senha"',
       'textbox "Country" (text) [empty]',
       'textbox "Tag" (text) [empty]',
+      `textbox "Number" (text) ${never}`,
     ]);
     for (const name of ['Key', 'Masked', 'x'])
       expect(await act(list, name, 'type', { text: 'x' })).toMatchObject({ code: 'web/password-field' });

@@ -340,11 +340,12 @@ export const elements = (config: PreludeConfig, flatten: (text: string) => strin
     !['', 'none'].includes(computedOf(element).getPropertyValue('-webkit-text-security')) ||
     /text-security\s*:\s*(?!none)\S/i.test(attr(element, 'style') ?? '');
   /** Many a list asks for a "new-password", as the browser then suggests nothing over it. */
-  const SUGGESTS = '[role=combobox i],[aria-autocomplete=list i],[type=select-one i],[type=select-multiple i]';
+  const QUIET_LIST =
+    '[autocomplete=new-password i]:is([role=combobox i],[aria-autocomplete=list i],[type=select-one i],[type=select-multiple i])';
   const credentialSignals = remembered(
     (element) =>
       inputType(element) === 'password' ||
-      (CRED_AUTO.test(attr(element, 'autocomplete') ?? '') && !matches(element, SUGGESTS)) ||
+      (CRED_AUTO.test(attr(element, 'autocomplete') ?? '') && !matches(element, QUIET_LIST)) ||
       maskedOf(element) ||
       identityOf(element).some((text) => text && CRED_WORD.test(flatten(text))),
   );
