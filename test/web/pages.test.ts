@@ -587,6 +587,17 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
     expect(await it.inPage('[document.title, document.querySelector("div").scrollLeft]')).toEqual(['clicked', 0]);
   });
 
+  test('a list that closes when the page scrolls stays open for a click, also where it is to be scrolled itself', async () => {
+    const list = await it.list(
+      '/closes',
+      `<div style="height: 60vh">Invoice</div><ul id="list" style="height: 60px; overflow: auto">
+      ${['Cash', 'Card', 'Cheque', 'Coins', 'Credit'].map((name) => `<li role="option" style="height: 30px" onclick="document.title += '${name}'">${name}`).join('')}</ul>
+      <div style="height: 4000px"></div><script>document.addEventListener('scroll', () => list.remove())</script>`,
+    );
+    for (const name of ['Card', 'Credit']) await act(list, name, 'click');
+    expect(await it.inPage('document.title')).toBe('CardCredit');
+  });
+
   test('what a bot types is heard as a person’s typing is, and a line break is no key', async () => {
     const list = await it.list(
       '/hears',

@@ -147,12 +147,18 @@ export const steps = (page: Prelude): Steps => {
         if (element instanceof HTMLSelectElement) return refuse('list'); // it would open for nobody, or take what lies there
         const handle = page.handleOf(element);
         if (!handle) return refuse('invisible');
-        // Sideways only if it must: what hides its overflow has no bar by which the person could bring it back.
         let isSeen = false;
         const isCell = page.isCell(element);
-        for (const inline of ['nearest', 'center'] as const) {
+        // No further than it must: many a list closes or moves as the page scrolls, and what hides its overflow has no bar by
+        // which the person could bring it back.
+        for (const to of [
+          null,
+          { block: 'nearest' },
+          { block: 'center' },
+          { block: 'center', inline: 'center' },
+        ] as const) {
           // At once: a page's smooth scrolling would still be on its way when the point is taken.
-          Element.prototype.scrollIntoView.call(handle, { block: 'center', inline, behavior: 'instant' });
+          if (to) Element.prototype.scrollIntoView.call(handle, { ...to, behavior: 'instant' });
           const seen = page.clipped(handle, innerWidth, innerHeight);
           if (seen.width < 1 || seen.height < 1) continue;
           isSeen = true;
