@@ -63,12 +63,6 @@ export const startWithRealClis = async (script: Script, options: RealOptions = {
 
   const clis = path.join(checkout, 'test/realClis/node_modules/.bin');
   symlinkSync(node, path.join(bin, 'node'));
-  // `--ignore-user-config` also drops the model's address.
-  const codex = `#!/bin/sh
-case " $* " in *" --ignore-user-config "*) set -- "$@" -c 'openai_base_url="${model.url}/v1"';; esac
-exec '${clis}/codex' "$@"
-`;
-  writeFileSync(path.join(bin, 'codex'), codex, { mode: 0o755 });
 
   const git = (...args: string[]) =>
     execFileSync('git', args, { cwd: shop, env: { HOME: home, PATH: '/usr/bin:/bin' }, uid: id, gid: id })

@@ -5,7 +5,7 @@ import { adapterFor } from './adapters.ts';
 import { modelForBackend } from './maestro.ts';
 import { mcpServerForClaude, mcpServerForEvuAgent, mcpServerForGemini } from './mcp.ts';
 import { paneDefaultModelFor } from './specs.ts';
-import { tomlArray, tomlKey, tomlString, tomlTable } from './toml.ts';
+import { tomlKey, tomlString, tomlValue } from './toml.ts';
 
 const everything: AgentCommandOptions = {
   model: 'm',
@@ -83,8 +83,8 @@ describe('command lines', () => {
 test('TOML literals stay one value whatever they hold', () => {
   expect(tomlString('C:\\a "b"\n\u0007')).toBe('"C:\\\\a \\"b\\"\\n\\u0007"');
   expect([tomlKey('evu-board'), tomlKey('my server'), tomlKey('a.b')]).toEqual(['evu-board', '"my server"', '"a.b"']);
-  expect([tomlArray(['a', 'b']), tomlArray(['a', 'b'], ' ')]).toEqual(['["a","b"]', '["a", "b"]']);
-  expect([tomlTable({ a: '1', 'b c': '2' }), tomlTable({ a: '1' }, ' ')]).toEqual(['{a="1","b c"="2"}', '{a = "1"}']);
+  expect([tomlValue(['a', 'b']), tomlValue(['a', 'b'], ' ')]).toEqual(['["a","b"]', '["a", "b"]']);
+  expect([tomlValue({ a: '1', 'b c': '2' }), tomlValue({ a: '1' }, ' ')]).toEqual(['{a="1","b c"="2"}', '{a = "1"}']);
 });
 
 test('servers are shaped for each CLI', () => {

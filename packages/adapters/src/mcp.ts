@@ -1,4 +1,4 @@
-import { tomlArray, tomlKey, tomlString, tomlTable } from './toml.ts';
+import { tomlKey, tomlString, tomlValue } from './toml.ts';
 
 /** An MCP server that is started locally and spoken to over its standard input and output. */
 export interface LocalMcpServer {
@@ -59,14 +59,14 @@ export const mcpServerOverrides = (name: string, spec: McpServerSpec): string[] 
   if (!isHttpMcpServer(spec)) {
     return [
       ...override(name, 'command', tomlString(spec.command)),
-      ...override(name, 'args', tomlArray(spec.args, ' ')),
-      ...override(name, 'env', tomlTable(spec.env, ' ')),
+      ...override(name, 'args', tomlValue(spec.args, ' ')),
+      ...override(name, 'env', tomlValue(spec.env, ' ')),
     ];
   }
   const headers = spec.headers ?? {};
   return [
     ...override(name, 'url', tomlString(spec.url)),
-    ...(Object.keys(headers).length ? override(name, 'http_headers', tomlTable(headers, ' ')) : []),
+    ...(Object.keys(headers).length ? override(name, 'http_headers', tomlValue(headers, ' ')) : []),
     ...(spec.bearerTokenEnvVar ? override(name, 'bearer_token_env_var', tomlString(spec.bearerTokenEnvVar)) : []),
   ];
 };

@@ -11,9 +11,10 @@ const unicodeEscape = (char: string) => `\\u${char.charCodeAt(0).toString(16).pa
 export const tomlKey = (name: string): string => (/^[\w-]+$/.test(name) ? name : tomlString(name));
 
 /** `gap` is the blank that some callers want after each comma, and around "=" in tables. */
-export const tomlArray = (texts: readonly string[], gap = ''): string => `[${texts.map(tomlString).join(`,${gap}`)}]`;
-
-export const tomlTable = (map: Readonly<Record<string, string>>, gap = ''): string =>
-  `{${Object.entries(map)
-    .map(([name, value]) => `${tomlKey(name)}${gap}=${gap}${tomlString(value)}`)
-    .join(`,${gap}`)}}`;
+export const tomlValue = (value: unknown, gap = ''): string => {
+  if (typeof value === 'string') return tomlString(value);
+  if (typeof value !== 'object' || value === null) return String(value);
+  if (Array.isArray(value)) return `[${value.map((item) => tomlValue(item, gap)).join(`,${gap}`)}]`;
+  const entries = Object.entries(value).map(([name, item]) => `${tomlKey(name)}${gap}=${gap}${tomlValue(item, gap)}`);
+  return `{${entries.join(`,${gap}`)}}`;
+};

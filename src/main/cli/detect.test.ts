@@ -86,6 +86,8 @@ test('the trace changes with a new login, program or version, and with nothing e
 
 const claude = (oauthAccount: object) => ({ '.claude.json': { oauthAccount, hasCompletedOnboarding: true } });
 
+const PROVIDER = 'model_provider = "acme"\n[model_providers.acme]\nname = "Acme"\nenv_key = "ACME_KEY"\n';
+
 test.each<[string, Parameters<typeof readinessFor>[0], Record<string, unknown>, Record<string, string>, string | null]>(
   [
     ['an e-mail and a plan', 'claude', claude({ emailAddress: 'a@b', subscriptionType: 'max' }), {}, 'a@b · max'],
@@ -93,6 +95,7 @@ test.each<[string, Parameters<typeof readinessFor>[0], Record<string, unknown>, 
     ['a token that is none', 'codex', { '.codex/auth.json': { tokens: { id_token: 'x.y' } } }, {}, null],
     ['a key in the login file', 'codex', { '.codex/auth.json': { OPENAI_API_KEY: 'k' } }, {}, 'API key'],
     ['a key in the environment', 'codex', { '.codex/auth.json': '{' }, { OPENAI_API_KEY: 'k' }, 'API key (env)'],
+    ["a company's provider", 'codex', { '.codex/config.toml': PROVIDER }, {}, 'Acme'],
     ['a chosen method', 'gemini', { '.gemini/settings.json': { security: { auth: { selectedType: 'v' } } } }, {}, 'v'],
     ['a home elsewhere', 'codex', { 'x/auth.json': {} }, { CODEX_HOME: '~/x' }, null],
     ['a home elsewhere', 'gemini', { 'x/.gemini/oauth_creds.json': {} }, { GEMINI_CLI_HOME: '~/x' }, null],

@@ -6,6 +6,7 @@ import { SPECS } from '@halvek/adapters/specs';
 import type { AdapterId } from '@halvek/shared/domain/adapter';
 import { type CliInfo, isCliUsable } from '@halvek/shared/domain/cliInfo';
 import { CODEX_AUTH_CLAIM } from '../common/endpoints.ts';
+import { codexProviderName } from './codexAccess.ts';
 import { geminiLoginMethod, readGeminiSettings } from './geminiConfig.ts';
 import { readRegularFile } from './homes/files.ts';
 import { say } from './texts.ts';
@@ -60,6 +61,8 @@ const READINESS: { readonly [Id in AdapterId]?: (given: GivenEnv, command: strin
   async codex(given, command) {
     const login = await readJson(join(codexHome(), 'auth.json'));
     if (login) return ready(codexLabel(login));
+    const provider = await codexProviderName();
+    if (provider) return ready(provider);
     return readyByKey(given, 'OPENAI_API_KEY') ?? loggedOut(say('codexLogin', { command }));
   },
 
@@ -111,14 +114,15 @@ const apiKeySource = (given: string | undefined, name: string): 'settings' | 'en
 };
 
 /**
- * Where a login shows as soon as it comes or goes. Claude Code writes its configuration at every turn, so that is left
- * out once it has told of a login.
+ * Where a login shows as soon as it comes or goes. The CLIs also write other things into their configuration, Claude Code
+ * at every turn, so that is left out once it has told of a login.
  */
 export const loginFiles = (clis: readonly CliInfo[]): string[] => {
-  const isClaudeReady = clis.some((cli) => cli.adapter === 'claude' && isCliUsable(cli));
+  const isReady = (adapter: AdapterId) => clis.some((cli) => cli.adapter === adapter && isCliUsable(cli));
   const { chosen, usual } = cursorFolders();
   return [
-    ...(isClaudeReady ? [] : [join(homedir(), '.claude.json')]),
+    ...(isReady('claude') ? [] : [join(homedir(), '.claude.json')]),
+    ...(isReady('codex') ? [] : [join(codexHome(), 'config.toml')]),
     join(claudeHome(), '.credentials.json'),
     join(codexHome(), 'auth.json'),
     ...['oauth_creds.json', 'settings.json'].map((name) => join(userGeminiHome(), '.gemini', name)),

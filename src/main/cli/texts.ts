@@ -30,6 +30,10 @@ export const say = sentences({
     en: 'To log in again, run /login in a pane or terminal with this CLI.',
     pt: 'Para entrar de novo, execute /login em um pane ou terminal com este CLI.',
   },
+  damagedSettings: {
+    en: 'The settings in {{file}} are damaged. {{reason}}',
+    pt: 'As configurações em {{file}} estão danificadas. {{reason}}',
+  },
   notFound: { en: 'CLI `{{command}}` not found on PATH.', pt: 'CLI `{{command}}` não encontrado no PATH.' },
   cursorNotFound: {
     en: 'CLI `cursor-agent` (or `agent`) not found on PATH.',

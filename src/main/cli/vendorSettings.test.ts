@@ -1,8 +1,9 @@
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
+import { parse } from 'smol-toml';
 import { expect, onTestFinished, test } from 'vitest';
-import { codexExecKeyEnv, codexPaneKeyArgs } from './codexKey.ts';
+import { codexExecKeyEnv, codexPaneKeyArgs, codexRoute } from './codexAccess.ts';
 import { geminiTrustEnv } from './geminiConfig.ts';
 import { prepareGeminiHome } from './homes/geminiHome.ts';
 
@@ -28,6 +29,42 @@ test.each([
   const args = (await codexPaneKeyArgs(env)).join(' ');
   expect(args.includes('env_key="OPENAI_API_KEY"')).toBe(usesKey);
   expect(args).not.toContain('sk-secret');
+});
+
+test("without the user's settings, Codex still goes through their gateway, and no secret shows in its arguments", async () => {
+  const config = `model = "x"
+openai_base_url = "https://gate/v1"
+model_provider = "my.gate"
+[mcp_servers.notes]
+command = "notes"
+[model_providers.other]
+base_url = "https://other"
+[model_providers."my.gate"]
+base_url = "https://gate"
+stream_max_retries = 2
+experimental_bearer_token = "secret-1"
+http_headers = { "X-Team" = "secret-2" }
+auth = { command = "login", args = ["--now"] }
+`;
+  const { args, env } = await codexRoute({ CODEX_HOME: homeWith({ 'config.toml': config }) });
+  const settings = args.filter((arg) => arg !== '-c').join('\n');
+  const hidden = Object.fromEntries(Object.entries(env).map(([name, value]) => [value, name]));
+  expect(parse(settings)).toEqual({
+    openai_base_url: 'https://gate/v1',
+    model_provider: 'my.gate',
+    model_providers: {
+      'my.gate': {
+        base_url: 'https://gate',
+        stream_max_retries: 2,
+        env_key: hidden['secret-1'],
+        env_http_headers: { 'X-Team': hidden['secret-2'] },
+        auth: { command: 'login', args: ['--now'] },
+      },
+    },
+  });
+  expect(settings).not.toContain('secret');
+  const damaged = codexRoute({ CODEX_HOME: homeWith({ 'config.toml': 'openai_base_url = ' }) });
+  await expect(damaged).rejects.toThrow('config.toml');
 });
 
 test.each([

@@ -1,7 +1,7 @@
 /** What the app does for a CLI around its pane. What it draws, `agentScreen.ts` reads; its keys stand in `packages/adapters/src/specs.ts`. */
 import type { AdapterId } from '@halvek/shared/domain/adapter';
 import type { Pane, PaneMetrics } from '@halvek/shared/domain/pane';
-import { codexPaneKeyArgs } from '../cli/codexKey.ts';
+import { codexPaneKeyArgs } from '../cli/codexAccess.ts';
 import { geminiTrustEnv } from '../cli/geminiConfig.ts';
 import { realFolder } from '../cli/sessionFiles.ts';
 import { ClaudeSessions } from './claudeSessions.ts';

@@ -3,7 +3,7 @@ import { dirname, join } from 'node:path';
 import { isOurRelay, MCP_STARTUP_TIMEOUT_SEC, mcpRequiredOverride, mcpServerOverrides } from '@halvek/adapters/mcp';
 import { tomlKey, tomlString } from '@halvek/adapters/toml';
 import { countOf, type JsonObject, objectOf, shownOf, textOf } from '../../common/jsonFields.ts';
-import { codexExecKeyEnv } from '../codexKey.ts';
+import { codexExecKeyEnv, codexRoute } from '../codexAccess.ts';
 import { codexServers } from '../codexServers.ts';
 import { createConfigDir } from '../homes/configDir.ts';
 import { removeConfigDir } from '../homes/privateHome.ts';
@@ -17,11 +17,17 @@ const DELETE_TIMEOUT_MS = 10_000;
 const MAX_PROMPT_BYTES = 1024 * 1024;
 
 /** No settings of the user, no commands and no file: in its sandbox it would still read their login and their pictures. */
-export const CODEX_LOCKDOWN: readonly string[] = [
+const CODEX_LOCKDOWN: readonly string[] = [
   '--ignore-user-config --ignore-rules --disable shell_tool --disable unified_exec --disable apps --disable plugins',
   '--disable browser_use --disable browser_use_external --disable computer_use --disable goals',
   '-c approval_policy="never" -c features.view_image=false',
 ].flatMap((line) => line.split(' '));
+
+/** It still reaches its model as the user has set it up. `env` is what it would be started with. */
+export const lockedDownCodex = async (env: NodeJS.ProcessEnv, ...more: readonly string[]) => {
+  const route = await codexRoute(env);
+  return { args: [...CODEX_LOCKDOWN, ...more, ...route.args], env: { ...env, ...route.env } };
+};
 
 /**
  * Who leads a mission keeps the user's settings, not those of the project, which may name commands. The user has trusted
@@ -67,16 +73,18 @@ const instructionArgs = async ({ cwd, ownsFolder, prompt }: PlanOptions): Promis
 /** All that Codex must know goes into its arguments: the user's own configuration stays untouched. */
 export const codexPlan = async (options: PlanOptions): Promise<OneShotPlan> => {
   const { cwd } = options;
+  const usual = { args: ['-c', untrustedProject(cwd)], env: { ...process.env, ...options.env } };
+  const start = options.keepsUserSetup ? usual : await lockedDownCodex(usual.env, '--disable', 'image_generation');
   const instructions = await instructionArgs(options);
   const configDir = await createConfigDir(`evu-${options.role}-codex-`);
   const safe = await codexServers(options.servers, configDir).catch(async (error: unknown) => {
     await removeConfigDir(configDir);
     throw error;
   });
-  const env = { ...process.env, ...options.env, ...safe.env, NO_COLOR: '1' };
+  const env = { ...start.env, ...safe.env, NO_COLOR: '1' };
   const shared = [
     ...modelArgs('-m', options),
-    ...(options.keepsUserSetup ? ['-c', untrustedProject(cwd)] : [...CODEX_LOCKDOWN, '--disable', 'image_generation']),
+    ...start.args,
     ...(options.args ?? []),
     ...instructions,
     ...codexMcpArgs(safe.servers),
@@ -92,10 +100,10 @@ export const codexPlan = async (options: PlanOptions): Promise<OneShotPlan> => {
     configDir,
     turn(threadId, text, imagePaths = []) {
       // `-i` takes several values, so a flag must follow it. A resumed thread takes no sandbox flag and no folder.
-      const start = [...imagePaths.flatMap((path) => ['-i', path]), '--json', '--skip-git-repo-check'];
+      const first = [...imagePaths.flatMap((path) => ['-i', path]), '--json', '--skip-git-repo-check'];
       const args = threadId
-        ? ['exec', 'resume', threadId, ...start, '-c', 'sandbox_mode="read-only"', ...shared, '-']
-        : ['exec', ...start, '--sandbox', 'read-only', '-C', cwd, ...shared];
+        ? ['exec', 'resume', threadId, ...first, '-c', 'sandbox_mode="read-only"', ...shared, '-']
+        : ['exec', ...first, '--sandbox', 'read-only', '-C', cwd, ...shared];
       return { args, stdinText: text };
     },
     sessionIdOf: ({ type, thread_id: id }) => (type === 'thread.started' && textOf(id)) || null,

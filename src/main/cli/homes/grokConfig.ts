@@ -1,6 +1,6 @@
 /** The configuration file of a Grok run: the user's own text, with our MCP servers after it. */
 import { isHttpMcpServer, type McpServerSpec } from '@halvek/adapters/mcp';
-import { tomlArray, tomlKey, tomlString, tomlTable } from '@halvek/adapters/toml';
+import { tomlKey, tomlString, tomlValue } from '@halvek/adapters/toml';
 import { tomlScan, tomlStatement } from '../tomlScan.ts';
 import type { Log } from './privateHome.ts';
 
@@ -15,12 +15,12 @@ const linesOf = (spec: McpServerSpec): string[] => {
   if (!isHttpMcpServer(spec)) {
     return [
       `command = ${tomlString(spec.command)}`,
-      `args = ${tomlArray(spec.args, ' ')}`,
-      `env = ${tomlTable(spec.env)}`,
+      `args = ${tomlValue(spec.args, ' ')}`,
+      `env = ${tomlValue(spec.env)}`,
     ];
   }
   const url = `url = ${tomlString(spec.url)}`;
-  return spec.headers ? [url, `headers = ${tomlTable(spec.headers)}`] : [url];
+  return spec.headers ? [url, `headers = ${tomlValue(spec.headers)}`] : [url];
 };
 
 /**

@@ -1,7 +1,7 @@
 import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { type JsonObject, objectOf, textOf } from '../../common/jsonFields.ts';
-import { CODEX_LOCKDOWN } from '../headless/codex.ts';
+import { lockedDownCodex } from '../headless/codex.ts';
 import { codexHome } from '../userHomes.ts';
 import { type DrawnImage, failedRun, type ImageEngine, type ImageJob, lastErrors, runChild } from './engine.ts';
 import { newestFile } from './files.ts';
@@ -9,18 +9,8 @@ import { ImageError } from './imageError.ts';
 import { imagePromptFor } from './prompt.ts';
 import { UUID } from './store.ts';
 
-/** Codex with its image tool alone: no commands, no user's settings, and nothing to write to. */
-const IMAGES_ONLY = [
-  ...'exec --json --skip-git-repo-check --ephemeral -s read-only --enable image_generation'.split(' '),
-  ...CODEX_LOCKDOWN,
-];
-
-export const codexImageArgs = (model: string | null, scratchDir: string): string[] => [
-  ...IMAGES_ONLY,
-  ...(model ? ['-m', model] : []),
-  '-C',
-  scratchDir,
-];
+/** Codex with its image tool alone, and nothing to write to. */
+const IMAGES_ONLY = 'exec --json --skip-git-repo-check --ephemeral -s read-only --enable image_generation'.split(' ');
 
 /** Codex puts its pictures into its own home, in one folder for each thread. */
 export class CodexImageEngine implements ImageEngine {
@@ -45,11 +35,14 @@ export class CodexImageEngine implements ImageEngine {
         failure = textOf(objectOf(event['error'])['message']) || 'the image turn failed';
       } else if (event['type'] === 'error') failure ||= textOf(event['message']) || 'codex reported an error';
     };
+    const { args, env } = await lockedDownCodex(this.#env).catch((error: Error) => {
+      throw new ImageError('image/cli-failed', error.message);
+    });
     const { code, stderr } = await runChild(
       {
         command: 'codex',
-        args: codexImageArgs(job.model, job.scratchDir),
-        env: this.#env,
+        args: [...IMAGES_ONLY, ...args, ...(job.model ? ['-m', job.model] : []), '-C', job.scratchDir],
+        env,
         input: imagePromptFor(job),
         onEvent,
         timeoutText: `image generation did not finish in ${Math.round(job.timeoutMs / 1000)} s`,

@@ -8,6 +8,7 @@ import type {
 import { isObject, type JsonObject, numberOf, objectOf } from '../../common/jsonFields.ts';
 import { codexSessionsRoot } from '../sessionFiles.ts';
 import { CODEX_AUTH_CLAIM } from '../../common/endpoints.ts';
+import { codexProviderName } from '../codexAccess.ts';
 import { filledText, jwtPayload, readJson } from '../logins.ts';
 import { commandExists } from '../../common/program.ts';
 import { codexHome } from '../userHomes.ts';
@@ -35,7 +36,8 @@ export const createCodexUsageReader =
     }
     const login = objectOf(await readJson(join(codexHome(), 'auth.json')));
     const key = [login['OPENAI_API_KEY'], serviceKey(), process.env.OPENAI_API_KEY].find(filledText);
-    if (key && !login['tokens']) return unavailable('codex', now, 'unsupported', say('onlyKey', { name: 'Codex' }));
+    if (!login['tokens'] && (key || (await codexProviderName())))
+      return unavailable('codex', now, 'unsupported', say('onlyKey', { name: 'Codex' }));
     const identity = identityOf(login);
     let reason: string;
     try {
