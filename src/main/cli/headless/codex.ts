@@ -1,4 +1,5 @@
 /** `codex exec`. */
+import { devNull } from 'node:os';
 import { dirname, join } from 'node:path';
 import { isOurRelay, MCP_STARTUP_TIMEOUT_SEC, mcpRequiredOverride, mcpServerOverrides } from '@halvek/adapters/mcp';
 import { tomlKey, tomlString } from '@halvek/adapters/toml';
@@ -23,10 +24,13 @@ const CODEX_LOCKDOWN: readonly string[] = [
   '-c approval_policy="never" -c features.view_image=false',
 ].flatMap((line) => line.split(' '));
 
-/** It still reaches its model as the user has set it up. `env` is what it would be started with. */
+/**
+ * It still reaches its model as the user has set it up. Of git it gets nothing: at its start it asks for the changes in its
+ * folder, and in a stranger's that runs the programs which the folder's `.git/config` names.
+ */
 export const lockedDownCodex = async (env: NodeJS.ProcessEnv, ...more: readonly string[]) => {
   const route = await codexRoute(env);
-  return { args: [...CODEX_LOCKDOWN, ...more, ...route.args], env: { ...env, ...route.env } };
+  return { args: [...CODEX_LOCKDOWN, ...more, ...route.args], env: { ...env, ...route.env, GIT_DIR: devNull } };
 };
 
 /**
