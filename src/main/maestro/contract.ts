@@ -84,6 +84,8 @@ export interface MaestroKeepAlive {
   news(): string | null;
   /** It does nothing until the next message. */
   rests(): void;
+  /** By itself, after such a rest. */
+  goesOn(): void;
   /** Tells the user that the maestro has stopped advancing, and why when its CLI says so, as of an empty balance. */
   stalled(reason: string): void;
 }

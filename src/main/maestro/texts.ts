@@ -41,6 +41,10 @@ export const say = sentences({
     en: "the {{label}} maestro's turn ended with the mission open — continuing…",
     pt: 'turno do maestro {{label}} terminou com a missão aberta — continuando…',
   },
+  overloaded: {
+    en: "the model's service is overloaded — the {{label}} maestro goes on in {{minutes}} min, or with your next message.",
+    pt: 'o serviço do modelo está sobrecarregado — o maestro {{label}} continua em {{minutes}} min ou com sua próxima mensagem.',
+  },
   notDelivered: {
     en: 'your message was not delivered yet — the {{label}} maestro has ended; it gets it when the mission goes on.',
     pt: 'mensagem do usuário não entregue — o maestro {{label}} terminou; ele a recebe quando a missão continuar.',

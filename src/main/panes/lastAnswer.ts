@@ -36,24 +36,29 @@ export const geminiTalk: TalkReader = ({ type, id, content }) => {
   return type === 'user' && text ? 'prompt' : null;
 };
 
-/** All that the agent has said since the last prompt. */
-export const lastAnswerIn = async (path: string, read: TalkReader): Promise<string> => {
+/** The last lines of a session's file. */
+export const lastRecords = async (path: string): Promise<JsonObject[]> => {
   const file = await open(path).catch(() => null);
-  if (!file) return ''; // the session has written nothing yet
+  if (!file) return []; // the session has written nothing yet
   try {
     const { size } = await file.stat();
     const from = Math.max(0, size - TAIL_BYTES);
     const { buffer, bytesRead } = await file.read(Buffer.alloc(size - from), 0, size - from, from);
-    const answer = new Map<string, string>();
-    for (const line of buffer.toString('utf8', 0, bytesRead).split('\n')) {
-      const said = read(parseObject(line) ?? {});
-      if (said === 'prompt') answer.clear();
-      else if (said?.text) answer.set(said.id ?? String(answer.size), said.text);
-    }
-    return [...answer.values()].join('\n\n');
+    const lines = buffer.toString('utf8', 0, bytesRead).split('\n');
+    return lines.map(parseObject).filter((record) => record !== null);
   } finally {
     await file.close();
   }
+};
+
+/** All that the agent has said since the last prompt. */
+export const lastAnswerIn = async (path: string, read: TalkReader): Promise<string> => {
+  const answer = new Map<string, string>();
+  for (const said of (await lastRecords(path)).map(read)) {
+    if (said === 'prompt') answer.clear();
+    else if (said?.text) answer.set(said.id ?? String(answer.size), said.text);
+  }
+  return [...answer.values()].join('\n\n');
 };
 
 /** Claude puts long pastes between these. */

@@ -2,8 +2,11 @@ import { tomlString } from '@halvek/adapters/toml';
 import { codexPlan } from '../../cli/headless/codex.ts';
 import { type OneShotPlan, probeVersion } from '../../cli/headless/plan.ts';
 import { isLoggedIn } from '../../cli/logins.ts';
+import { findCodexRollout } from '../../cli/sessionFiles.ts';
 import { say } from '../../cli/texts.ts';
+import { countOf, objectOf } from '../../common/jsonFields.ts';
 import { CodexUsageWatcher } from '../../panes/codexWatcher.ts';
+import { lastRecords } from '../../panes/lastAnswer.ts';
 import {
   type Maestro,
   MAESTRO_DEFAULT_EFFORT,
@@ -64,9 +67,19 @@ export class CodexMaestro implements Maestro<OneShotPlan> {
   }
 
   start(options: MaestroStartOptions, plan: OneShotPlan): Promise<MaestroHandle> {
-    return leadTurnByTurn(plan, options, codexUsageTap);
+    return leadTurnByTurn(plan, options, { usageTap: codexUsageTap, isOverloaded });
   }
 }
+
+/** Its session's file says why a turn has ended, which its messages tell in ever other words. */
+const isOverloaded = async (_code: number, threadId: string): Promise<boolean> => {
+  const rollout = findCodexRollout(threadId);
+  const records = rollout ? await lastRecords(rollout) : [];
+  const end = records.map(({ payload }) => objectOf(payload)).findLast(({ type }) => type === 'task_complete');
+  const why = objectOf(end?.['error'])['codex_error_info'];
+  if (why === 'server_overloaded' || why === 'internal_server_error') return true;
+  return Object.values(objectOf(why)).some((details) => countOf(objectOf(details)['http_status_code']) >= 500);
+};
 
 /** Tells of each request of one process. */
 const codexUsageTap = (threadId: string, sinceMs: number, emit: (usage: MaestroUsage | null) => void): UsageTap => {

@@ -46,7 +46,7 @@ export const leadInOneProcess = async (plan: StreamPlan, options: MaestroStartOp
 export const leadTurnByTurn = async (
   plan: OneShotPlan,
   options: MaestroStartOptions,
-  usageTap?: OneShotSpec['usageTap'],
+  watch: Pick<OneShotSpec, 'usageTap' | 'isOverloaded'> = {},
 ): Promise<MaestroHandle> => {
   const { label, cwd, env, turn, sessionIdOf } = plan;
   const beginAnew: OneShotSpec['resume'] = (_sessionId, text) =>
@@ -64,7 +64,7 @@ export const leadTurnByTurn = async (
     resume: plan.forgets ? beginAnew : turn,
     onOutput,
     keepAlive,
-    usageTap,
+    ...watch,
   });
   return releaseWhenDone(run, plan.configDir);
 };

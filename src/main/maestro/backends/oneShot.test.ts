@@ -9,7 +9,7 @@ import { followLanguage } from '../../common/sentences.ts';
 
 followLanguage(() => 'pt-BR');
 
-/** Each argument is a word: "tool" calls a tool, "wait" goes on once it may, "fail" and "hang" do so. */
+/** Each argument is a word: "tool" calls a tool, "wait" goes on once it may, "fail" and "hang" do so, "busy" fails until it may go on. */
 const CLI = `
   log(args);
   const says = (word) => args.includes(word);
@@ -17,7 +17,8 @@ const CLI = `
   if (says('tool')) print({ type: 'tool_use' });
   while (says('wait') && !existsSync('go')) await new Promise((later) => setTimeout(later, 10));
   if (says('hang')) setTimeout(() => {}, 60_000);
-  if (says('fail')) process.exitCode = 2;`;
+  if (says('fail')) process.exitCode = 2;
+  if (process.env.BUSY || (args.join().includes('busy') && !existsSync('go'))) process.exitCode = 247;`;
 
 const WORKING: MaestroTurnState = { awaitingUser: false, livePanes: true, openWork: true };
 const WAITING: MaestroTurnState = { awaitingUser: true, livePanes: false, openWork: true };
@@ -43,6 +44,7 @@ const play = (args: string[], turns: MaestroTurnState[], changes: Partial<OneSho
       turnEnded: () => turns.shift() ?? WAITING,
       news: () => news.shift() ?? null,
       rests,
+      goesOn() {},
       stalled,
     },
     ...changes,
@@ -118,6 +120,29 @@ test.each<[string, string[], boolean, number]>([
   expect((await run.done).code).toBe(code);
   expect(output()).toContain('"warn","text":"mensagem do usuário não entregue — o maestro Codex terminou');
   expect(logged()).toHaveLength(1);
+});
+
+test('a turn that the service cuts short goes on after a pause, with what it was told, and not for ever', async () => {
+  const isOverloaded = (code: number) => code === 247;
+  const { run, logged, rests, shows, goOn } = play(['tool'], [], { isOverloaded, pausesMs: [0, 60_000] });
+  await shows('aguardando');
+  run.send('busy?');
+  await shows('sobrecarregado — o maestro Codex continua em 1 min');
+  const [, first, second] = logged();
+  expect(first).toEqual(['resume', 's1', `${MARKER} busy?`]);
+  expect(second![2]).toMatch(/overloaded[^]*\[USER MESSAGE DURING MISSION\] busy\?$/);
+  expect([run.isResting(), rests.mock.calls.length]).toEqual([true, 3]);
+  goOn();
+  run.send('And now?');
+  await expect.poll(() => logged()[3]?.[2]).toMatch(/busy\?\n\n\[USER MESSAGE DURING MISSION\] And now\?$/);
+  await expect.poll(() => run.isResting()).toBe(true);
+  run.endInput();
+  expect((await run.done).code).toBe(0);
+
+  vi.stubEnv('BUSY', '1');
+  const other = play(['begin'], [], { isOverloaded, pausesMs: [0] });
+  expect((await other.run.done).code).toBe(247);
+  expect(other.logged()).toHaveLength(2);
 });
 
 test('the last turn may end, but none follows it', async () => {

@@ -1,5 +1,5 @@
 /** Lets a CLI lead a mission whose processes take one prompt and end: each turn resumes the session of the last one. */
-import { asUserMessage } from '../brief/brief.ts';
+import { asAppMessage, asUserMessage } from '../brief/brief.ts';
 import type { MaestroExit, MaestroHandle, MaestroKeepAlive, MaestroUsage } from '../contract.ts';
 import { RunOutput } from '../../cli/runOutput.ts';
 import { CliProcess, type ProcessEnd, type Program } from '../../cli/cliProcess.ts';
@@ -24,6 +24,10 @@ export interface OneShotSpec extends Launch {
   onOutput: (text: string) => void;
   /** Asked after each turn. Without it, the first clean end is the end of the run. */
   keepAlive?: MaestroKeepAlive;
+  /** Whether the service could not answer for the moment, which ended a process with this code. */
+  isOverloaded?: (code: number, sessionId: string) => boolean | Promise<boolean>;
+  /** Before each further try. */
+  pausesMs?: readonly number[];
   /** Reads what each request of a process used, when the CLI doesn't print it. Null: the source of it was found. */
   usageTap?: (sessionId: string, sinceMs: number, emit: (usage: MaestroUsage | null) => void) => UsageTap;
 }
@@ -41,6 +45,14 @@ export const tellRequests =
     if (atMs < sinceMs) return;
     emit({ input: inputTokens, output: outputTokens, cacheRead, cacheWrite, ...(model && { model }) });
   };
+
+/** The CLI itself has asked for up to four minutes by then. */
+const PAUSES_MS = [2, 5, 15, 30].map((minutes) => minutes * 60_000);
+
+const GO_ON = asAppMessage(
+  "The model's service was overloaded, which cut your last turn short. Look what it has done already, and go on from there.",
+);
+const TOLD_AGAIN = 'That turn was told this:';
 
 const TOOL_ITEMS: readonly unknown[] = ['mcp_tool_call', 'command_execution', 'web_search', 'file_change'];
 
@@ -60,10 +72,15 @@ class OneShotRun implements MaestroHandle {
   /** Messages that the running turn has not heard. */
   #queue: string[] = [];
   #sessionId: string | null = null;
-  #state: 'running' | 'parked' | 'settled' = 'running';
+  #state: 'running' | 'parked' | 'waiting' | 'settled' = 'running';
   /** No turn follows any more. */
   #isLast = false;
   #lastCode = 0;
+  /** What the turn was told that goes on, beside the brief. */
+  #told: string[] = [];
+  /** Turns in a row that the service has cut short. */
+  #cuts = 0;
+  #nextTry: NodeJS.Timeout | undefined;
 
   // Of the running process:
   #process: CliProcess | null = null;
@@ -85,7 +102,7 @@ class OneShotRun implements MaestroHandle {
     if (this.#isLast || this.#state === 'settled') return false;
     const { label } = this.#spec;
     this.#queue.push(text);
-    if (this.#state === 'parked') return this.#resumeWithQueue(say('resumingWithNew', { label }));
+    if (this.#state !== 'running') return this.#resumeWithQueue(say('resumingWithNew', { label }));
     this.#notice('info', say('queued', { label }));
     return true;
   }
@@ -99,7 +116,7 @@ class OneShotRun implements MaestroHandle {
   }
 
   isResting(): boolean {
-    return this.#state === 'parked';
+    return this.#state === 'parked' || this.#state === 'waiting';
   }
 
   heed(): void {
@@ -109,7 +126,8 @@ class OneShotRun implements MaestroHandle {
 
   endInput(): void {
     this.#isLast = true;
-    if (this.#state === 'parked') this.#finish({ code: this.#lastCode });
+    clearTimeout(this.#nextTry);
+    if (this.isResting()) this.#finish({ code: this.#lastCode });
   }
 
   stop(): void {
@@ -166,7 +184,9 @@ class OneShotRun implements MaestroHandle {
 
     this.#process = null;
     this.#lastCode = end.code;
+    if (!end.isKilled && !this.#isLast && (await this.#isCutShort(end.code))) return this.#waitForService(end);
     if (end.code !== 0 || this.#isLast) return this.#finish(end);
+    [this.#told, this.#cuts] = [[], 0];
     if (this.#queue.length > 0) {
       this.#resumeWithQueue(say('resumingWithQueued', { label: this.#spec.label }));
     } else if (this.#turnEnds && this.#sessionId) {
@@ -174,6 +194,24 @@ class OneShotRun implements MaestroHandle {
     } else {
       this.#finish(end);
     }
+  }
+
+  async #isCutShort(code: number): Promise<boolean> {
+    if (code === 0 || !this.#sessionId || !this.#turnEnds) return false;
+    return (await this.#spec.isOverloaded?.(code, this.#sessionId)) === true;
+  }
+
+  #waitForService(end: ProcessEnd): void {
+    const { label, pausesMs = PAUSES_MS, keepAlive } = this.#spec;
+    const pauseMs = pausesMs[this.#cuts++];
+    if (pauseMs === undefined || this.#isLast) return this.#finish(end);
+    this.#state = 'waiting';
+    this.#notice('warn', say('overloaded', { label, minutes: Math.ceil(pauseMs / 60_000) }));
+    keepAlive?.rests();
+    this.#nextTry = setTimeout(() => {
+      keepAlive?.goesOn();
+      this.#resumeWithQueue(say('continuing', { label }));
+    }, pauseMs).unref();
   }
 
   #followTurn(turnEnds: TurnEnds): void {
@@ -188,7 +226,10 @@ class OneShotRun implements MaestroHandle {
   }
 
   #resumeWithQueue(notice: string): boolean {
-    this.#turnEnds?.userHasWritten();
+    if (this.#queue.length > 0) {
+      this.#turnEnds?.userHasWritten();
+      this.#cuts = Math.min(this.#cuts, 1); // the person is there, and may try as often as they like
+    }
     const isResumed = this.#resume(this.#queue.map(asUserMessage).join('\n\n'), notice);
     if (isResumed) this.#queue = [];
     return isResumed;
@@ -200,8 +241,12 @@ class OneShotRun implements MaestroHandle {
       this.#finish({ code: this.#lastCode });
       return false;
     }
+    clearTimeout(this.#nextTry);
     this.#notice('info', notice);
-    return this.#launch(this.#spec.resume(this.#sessionId, text));
+    const before = this.#told.length > 0 ? [GO_ON, TOLD_AGAIN, ...this.#told] : [GO_ON];
+    const prompt = [...(this.#cuts > 0 ? before : []), text].join('\n\n').trim();
+    if (text) this.#told.push(text);
+    return this.#launch(this.#spec.resume(this.#sessionId, prompt));
   }
 
   #notice(level: NoticeLevel, text: string): void {

@@ -97,6 +97,7 @@ export const startOptions = (onOutput: (chunk: string) => void = () => {}): Maes
     turnEnded: () => ({ awaitingUser: false, livePanes: false, openWork: false }),
     news: () => null,
     rests: () => {},
+    goesOn: () => {},
     stalled: () => {},
   },
   onOutput,

@@ -226,9 +226,13 @@ export const createMaestroRuns = (ctx: WholeContext): MaestroRuns => {
     return state.contextEngine ? state.contextEngine.bootMemory(workspaceId, workspacePath, summary) : summary;
   };
 
+  const showAtWork = (missionId: string) => {
+    if (!state.missions.awaitsUser(missionId)) state.maestroPanes?.setStatus(missionId, 'thinking');
+  };
+
   const takeNews = (missionId: string) => {
     const prompt = news.take(missionId);
-    if (prompt && !state.missions.awaitsUser(missionId)) state.maestroPanes?.setStatus(missionId, 'thinking');
+    if (prompt) showAtWork(missionId);
     return prompt;
   };
 
@@ -294,6 +298,7 @@ export const createMaestroRuns = (ctx: WholeContext): MaestroRuns => {
           const { awaitingUser } = state.missions.maestroTurnState(missionId);
           state.maestroPanes?.setStatus(missionId, awaitingUser ? 'waiting_for_input' : 'idle');
         },
+        goesOn: () => showAtWork(missionId),
         stalled: (reason) => state.missions.maestroStalled(missionId, reason),
       },
       onOutput: output.onOutput,
