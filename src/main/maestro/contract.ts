@@ -37,6 +37,8 @@ export interface MaestroConfigureOptions {
   mcpServerCmd: string[];
   mcpServerEnv: Record<string, string>;
   workspace: string;
+  /** Where the app keeps the files that the brief and messages name. */
+  fileStores?: readonly string[];
   squad: Squad | null;
   mission: Pick<Mission, 'modelPool' | 'agentModels'>;
   locale: string;

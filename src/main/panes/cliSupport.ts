@@ -1,8 +1,10 @@
 /** What the app does for a CLI around its pane. What it draws, `agentScreen.ts` reads; its keys stand in `packages/adapters/src/specs.ts`. */
+import { join } from 'node:path';
 import type { AdapterId } from '@halvek/shared/domain/adapter';
 import type { Pane, PaneMetrics } from '@halvek/shared/domain/pane';
 import { codexPaneKeyArgs } from '../cli/codexAccess.ts';
 import { geminiTrustEnv } from '../cli/geminiConfig.ts';
+import { geminiProjectFolder, withCopies } from '../cli/geminiFiles.ts';
 import { realFolder } from '../cli/sessionFiles.ts';
 import { ClaudeSessions } from './claudeSessions.ts';
 import { CodexUsageWatcher } from './codexWatcher.ts';
@@ -32,6 +34,8 @@ interface CliSupport {
   /** Further arguments. `env` is what it will be started with. */
   extraArgs?: (env: NodeJS.ProcessEnv) => Promise<string[]>;
   extraEnv?: (cwd: string, env: NodeJS.ProcessEnv) => Promise<Record<string, string>>;
+  /** Gives it the files that a prompt names, where it could not read them. Answers the prompt with their places. */
+  handOver?: (prompt: string, stores: readonly string[], cwd: string, env: NodeJS.ProcessEnv) => Promise<string>;
   /** Follows the files in which it writes down its status, tokens and costs. */
   watch?: (run: PaneRun) => PaneWatcher | undefined;
 }
@@ -52,6 +56,10 @@ export const CLI_SUPPORT: { readonly [Id in AdapterId]?: CliSupport } = {
   },
   gemini: {
     extraEnv: async (cwd, env) => ({ ...(await geminiTrustEnv(cwd, env)), ...(await gitEnv(cwd, env)) }),
+    async handOver(prompt, stores, cwd, env) {
+      const folder = stores.some((store) => prompt.includes(store)) && (await geminiProjectFolder(cwd, env));
+      return folder ? withCopies(prompt, stores, join(folder, 'evu-files')) : prompt;
+    },
     watch: ({ pane: { id, cwd, model }, sink, env, screenText }) =>
       new GeminiUsageWatcher(id, cwd, model, sink, { env, screenText }),
   },

@@ -28,6 +28,8 @@ export interface TerminalHooks {
   extraEnv?: (pane: Pane) => Promise<Record<string, string>> | Record<string, string>;
   evuHarness?: () => Promise<EvuAgentHarness>;
   evuCredentials?: (pane: Pane) => Promise<EvuGatewayCredentials | null> | EvuGatewayCredentials | null;
+  /** The folders in which the app keeps the files that agents are given. */
+  fileStores?: readonly string[];
   scrollbackCap?: number;
   timings?: Partial<typeof TIMINGS>;
 }
@@ -136,6 +138,8 @@ export class PtyPaneService implements PaneService {
       scrollbackCap: this.#hooks.scrollbackCap ?? DEFAULT_SCROLLBACK_CAP_BYTES,
       timings: { ...TIMINGS, ...this.#hooks.timings },
       isPersons: isPersonsOwn(pane),
+      handOver:
+        support.handOver && ((prompt) => support.handOver!(prompt, this.#hooks.fileStores ?? [], pane.cwd, env)),
       hasPrivateHome: config.privateDir !== undefined,
       release,
     });

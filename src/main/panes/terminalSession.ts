@@ -57,6 +57,8 @@ interface SessionOptions {
   isPersons?: boolean;
   /** It is taken away with the pane, and the program writes into it until its very end. */
   hasPrivateHome?: boolean;
+  /** Gives the program the files that a prompt names, and answers the prompt as it can follow it. */
+  handOver?: ((prompt: string) => Promise<string>) | undefined;
   /** Frees what the program was given: its login file, its configuration, its private home. */
   release: () => Promise<void>;
 }
@@ -277,7 +279,7 @@ export class TerminalSession implements RunningPane {
   }
 
   async #send(
-    prompt: string,
+    given: string,
     { mayInterrupt = true, mayBegin = () => true, background = '' }: SendOptions,
     isWithdrawn: () => boolean,
     /** The caller need not wait until the person's own text is back. */
@@ -295,9 +297,10 @@ export class TerminalSession implements RunningPane {
     };
     const isHeldBack =
       (await this.#untilPersonPauses(refusal)) ??
-      (await this.#endTurnFor(prompt, mayInterrupt, refusal)) ??
-      (await this.#untilItListens(prompt, refusal));
+      (await this.#endTurnFor(given, mayInterrupt, refusal)) ??
+      (await this.#untilItListens(given, refusal));
     if (isHeldBack) return isHeldBack;
+    const prompt = (await this.#options.handOver?.(given)) ?? given;
     const type = async (returned?: string): Promise<Delivery> => {
       const whyNot = await this.#findInputLine(refusal);
       if (whyNot) return whyNot;

@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { countOf, isObject, objectOf, parseObject, shownOf, textOf } from '../../common/jsonFields.ts';
 import { geminiTrustEnv } from '../geminiConfig.ts';
+import { withCopies } from '../geminiFiles.ts';
 import { EMPTY_FOLDER, prepareGeminiHome } from '../homes/geminiHome.ts';
 import { delta, type Reader, type Tokens, used } from './events.ts';
 import { asNoCommand, isOffline, modelArgs, type OneShotPlan, ourServersIn, type PlanOptions } from './plan.ts';
@@ -60,11 +61,13 @@ export const geminiPlan = async (options: PlanOptions): Promise<OneShotPlan> => 
   });
   const shared = ['--output-format', 'stream-json', '--approval-mode', 'yolo'];
   shared.push(...(options.args ?? []), ...modelArgs('-m', options));
+  const start = join(home.dir, EMPTY_FOLDER);
+  const readable = (text: string) => withCopies(text, options.fileStores ?? [], start);
   return {
     kind: 'oneshot',
     label: 'Gemini',
     command: 'gemini',
-    cwd: join(home.dir, EMPTY_FOLDER),
+    cwd: start,
     env: {
       ...env,
       ...home.env,
@@ -75,7 +78,7 @@ export const geminiPlan = async (options: PlanOptions): Promise<OneShotPlan> => 
     },
     configDir: home.dir,
     // As the value of `-p`, a text that begins with "-" is taken for a flag.
-    turn: (_sessionId, text) => ({ args: shared, stdinText: withoutFiles(asNoCommand(text), cwd) }),
+    turn: (_sessionId, text) => ({ args: shared, stdinText: withoutFiles(asNoCommand(readable(text)), cwd) }),
     forgets: true, // after `--resume`, 0.61 sends every result of a tool twice, which Google's service refuses
     sessionIdOf: ({ type, session_id: id }) => (type === 'init' && textOf(id)) || null,
     createReader: () => readGemini,

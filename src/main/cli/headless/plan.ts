@@ -17,6 +17,8 @@ export interface PlanOptions {
   cwd: string;
   /** That folder was made for this run, and is closed to other users. */
   ownsFolder?: boolean;
+  /** Folders with files that the texts may name, which it is to read too. */
+  fileStores?: readonly string[];
   /** null: the CLI's default. */
   model: string | null;
   /** Beside the app's own. */

@@ -19,6 +19,7 @@ export const planOptions = (options: MaestroConfigureOptions, backend: MaestroBa
     servers: { evu: { command, args, env: options.mcpServerEnv }, ...options.extraMcpServers },
     exampleTool: 'evu__pane_create',
     cwd: options.workspace,
+    fileStores: options.fileStores ?? [],
     model: modelForBackend(options, backend),
     env: options.env,
     keepsUserSetup: true,

@@ -35,6 +35,7 @@ export const wirePanes = ({ state, hooks, folder, desktop, mainWindow, broadcast
     extraEnv: hooks.paneExtraEnv,
     evuHarness: hooks.evuHarness,
     evuCredentials: hooks.evuCredentials,
+    fileStores: [`${folder}/attachments`, `${folder}/board-attachments`],
   });
   const maestro = new MaestroPaneService(sink);
   const halvek = new HalvekPaneService(sink);

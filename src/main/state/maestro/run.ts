@@ -257,6 +257,7 @@ export const createMaestroRuns = (ctx: WholeContext): MaestroRuns => {
       mcpServerCmd: bridge.serverCommand(missionId),
       mcpServerEnv: bridge.serverEnv(),
       workspace: workspace.path,
+      fileStores: Object.values(ctx.folders).filter((folder) => folder !== null),
       squad,
       mission: { modelPool: mission.modelPool, agentModels: mission.agentModels },
       locale: state.uiLocale(),

@@ -1,0 +1,36 @@
+/**
+ * Gemini CLI reads only what lies in its workspace, or in a folder of its own. So it gets copies there of the files that it
+ * is told of, and nothing else of the app's data.
+ */
+import { cpSync, existsSync, readdirSync } from 'node:fs';
+import { join, relative } from 'node:path';
+import { objectOf, parseObject, textOf } from '../common/jsonFields.ts';
+import { readRegularFile } from './homes/files.ts';
+import { realFolder } from './sessionFiles.ts';
+import { userGeminiHome } from './userHomes.ts';
+
+/** The text, with a copy in `folder` for each file that it names of these `stores`. */
+export const withCopies = (text: string, stores: readonly string[], folder: string): string => {
+  const named = stores
+    .filter((store) => text.includes(store) && existsSync(store))
+    .flatMap((store) =>
+      readdirSync(store, { recursive: true, withFileTypes: true })
+        .filter((entry) => entry.isFile())
+        .map((entry) => ({ file: join(entry.parentPath, entry.name), store })),
+    )
+    .toSorted((a, b) => b.file.length - a.file.length); // one name may begin with another
+  return named.reduce((told, { file, store }) => {
+    if (!told.includes(file)) return told;
+    const copy = join(folder, relative(store, file));
+    cpSync(file, copy);
+    return told.replaceAll(file, copy);
+  }, text);
+};
+
+/** Where a CLI that runs with this environment keeps what belongs to a project. null: it has not begun there yet. */
+export const geminiProjectFolder = async (project: string, env: NodeJS.ProcessEnv): Promise<string | null> => {
+  const home = join(userGeminiHome(env), '.gemini');
+  const { projects } = parseObject(await readRegularFile(join(home, 'projects.json'))) ?? {};
+  const name = textOf(objectOf(projects)[realFolder(project)]);
+  return name ? join(realFolder(join(home, 'tmp')), name) : null; // a private home has a link to the user's
+};
