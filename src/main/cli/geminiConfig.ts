@@ -1,15 +1,20 @@
 /** What the user has set for Gemini CLI. Nothing here changes a file. */
 import { dirname, isAbsolute, join, relative, sep } from 'node:path';
-import { type JsonObject, objectOf, parseObject, textOf } from '../common/jsonFields.ts';
+import { parse, type ParseError } from 'jsonc-parser';
+import { isObject, type JsonObject, objectOf, textOf } from '../common/jsonFields.ts';
 import { readRegularFile } from './homes/files.ts';
 import { realFolder } from './sessionFiles.ts';
 import { userGeminiHome } from './userHomes.ts';
 
-const STRINGS_AND_COMMENTS = /("(?:\\.|[^"\\])*")|\/\/.*|\/\*[^]*?\*\//g;
+/** Gemini CLI's JSON files may hold comments. null for a damaged one. */
+export const parseGeminiJson = (text: string): JsonObject | null => {
+  const errors: ParseError[] = [];
+  const value: unknown = parse(text.trim() || '{}', errors);
+  return errors.length === 0 && isObject(value) ? value : null;
+};
 
-/** Gemini CLI's JSON files may hold comments. Empty when there is no such file, null when it is damaged. */
-const readGeminiJson = async (path: string): Promise<JsonObject | null> =>
-  parseObject((await readRegularFile(path)).replace(STRINGS_AND_COMMENTS, '$1').trim() || '{}');
+/** Empty when there is no such file. */
+const readGeminiJson = async (path: string): Promise<JsonObject | null> => parseGeminiJson(await readRegularFile(path));
 
 export const readGeminiSettings = (home: string): Promise<JsonObject | null> =>
   readGeminiJson(join(home, '.gemini', 'settings.json'));

@@ -1,6 +1,7 @@
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, realpathSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
+import { parse as parseWithComments } from 'jsonc-parser';
 import { parse } from 'smol-toml';
 import { expect, onTestFinished, test } from 'vitest';
 import { codexExecKeyEnv, codexPaneKeyArgs, codexRoute } from './codexAccess.ts';
@@ -77,6 +78,32 @@ test.each([
   const env = { GEMINI_CLI_HOME: homeWith({ '.gemini/trustedFolders.json': JSON.stringify(rules) }) };
   expect(await geminiTrustEnv('/a/shop', env)).toEqual(isTrusted ? { GEMINI_CLI_TRUST_WORKSPACE: 'true' } : {});
 });
+
+test.each([
+  ['none', '.gemini/x', '', {}],
+  [
+    'some',
+    '.gemini/settings.json',
+    '{\n  // mine\n  "ui": { "theme": "Dark" },\n  "mcpServers": { "notes": { "command": "notes" } }\n}\n',
+    { mcpServers: { notes: { command: 'notes' } } },
+  ],
+])(
+  'what the person sets in a pane of Gemini CLI goes to their settings, and nothing of ours: %s',
+  async (_, name, text, kept) => {
+    const home = homeWith({ [name]: text });
+    const server = { command: 'relay', args: [], env: { TOKEN: 'secret' } };
+    const env = { GEMINI_CLI_HOME: home, GEMINI_API_KEY: 'k' };
+    const { dir, cleanup } = await prepareGeminiHome({ label: 'test', parentDir: home, servers: { evu: server }, env });
+    const file = join(dir, '.gemini/settings.json');
+    const given = JSON.parse(readFileSync(file, 'utf8'));
+    given.mcpServers.evu.trust = true;
+    writeFileSync(file, JSON.stringify({ ...given, ui: { theme: 'Ayu' }, general: { vimMode: true } }));
+    expect(await cleanup()).toBe('gone');
+    const now = readFileSync(join(home, '.gemini/settings.json'), 'utf8');
+    expect(parseWithComments(now)).toEqual({ ...kept, ui: { theme: 'Ayu' }, general: { vimMode: true } });
+    expect(now.includes('// mine')).toBe(text.includes('// mine'));
+  },
+);
 
 test('Gemini CLI reads a project from beside it, and leaves no session of that behind', async () => {
   const home = homeWith({ '.gemini/settings.json': '{}' });

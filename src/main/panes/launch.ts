@@ -1,5 +1,5 @@
 /** What a CLI needs around it before its terminal is started. */
-import { mkdir, realpath, readFile, rename, rm, writeFile } from 'node:fs/promises';
+import { mkdir, rm, writeFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -7,6 +7,7 @@ import { tomlString } from '@halvek/adapters/toml';
 import { run } from '../common/run.ts';
 import { findTomlTable } from '../cli/tomlScan.ts';
 import { codexHome } from '../cli/userHomes.ts';
+import { changeFile } from '../common/changeFile.ts';
 import { inTurn } from '../common/inTurn.ts';
 
 /** Started from the desktop, the app often has no locale: shells then take "é" for keys of their own. */
@@ -135,29 +136,3 @@ const objectIn = (parent: JsonObject, key: string): JsonObject => {
   Object.defineProperty(parent, key, { value: created, enumerable: true, writable: true, configurable: true });
   return created;
 };
-
-/**
- * Rewrites a file of the user in one step, if it is there at all. Panes that are opened together take turns: each would
- * read the file before the others have written it.
- */
-const changeFile = (path: string, change: (text: string) => string): Promise<void> =>
-  inTurn(path, async () => {
-    let target: string;
-    try {
-      target = await realpath(path); // a link stays a link
-    } catch {
-      return;
-    }
-    const text = await readFile(target, 'utf8');
-    const changed = change(text);
-    if (changed === text) return;
-    const temporary = `${target}.evu-tmp`;
-    await rm(temporary, { force: true }); // left by a crash, perhaps with other rights
-    try {
-      await writeFile(temporary, changed, { mode: 0o600, flag: 'wx' });
-      await rename(temporary, target);
-    } catch (error) {
-      await rm(temporary, { force: true });
-      throw error;
-    }
-  });

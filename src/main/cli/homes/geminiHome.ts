@@ -32,6 +32,7 @@ interface GeminiHomeOptions extends HomePlace {
 }
 
 export const EMPTY_FOLDER = 'start';
+const SETTINGS = 'settings.json';
 /** Sessions lie in these. Those of a pane must outlive it for `--resume`. */
 const SESSION_FOLDERS = ['tmp', 'history'];
 /** What the CLI reads in the home beside its own folder: skills and variables. */
@@ -50,7 +51,7 @@ export const prepareGeminiHome = (options: GeminiHomeOptions): Promise<PrivateHo
     if (project) await mkdir(join(dir, EMPTY_FOLDER));
     // In a home that can't be written to, the sessions last as long as the run.
     else for (const name of SESSION_FOLDERS) await mkdir(join(real, name), { recursive: true }).catch(() => {});
-    const ownEntries = ['settings.json', ...(project ? SESSION_FOLDERS : [])];
+    const ownEntries = [SETTINGS, ...(project ? SESSION_FOLDERS : [])];
     const stamps = new Map<string, Stamp | null>();
     for (const name of await readdir(real).catch((): string[] => [])) {
       if (ownEntries.includes(name)) continue;
@@ -63,15 +64,25 @@ export const prepareGeminiHome = (options: GeminiHomeOptions): Promise<PrivateHo
     // Without one, the CLI looks for it in the folders above, where any user of the machine may put one.
     const scripts = project ? ignoredScript() : {};
     const variables: Record<string, string> = (await stampOf(join(dir, '.env'))) ? {} : { '.env': '' };
+    const settings = jsonText(await settingsFor(options, realHome, dir));
     return {
       // The CLI rebuilds its list of projects from the sessions' folders; each run's own would only be a conflict.
-      levels: [{ priv: '.gemini', real, prefix: '', skip: [...ownEntries, 'projects.json'] }],
+      levels: [
+        {
+          priv: '.gemini',
+          real,
+          prefix: '',
+          skip: ['projects.json', ...(project ? ownEntries : [])],
+          ...(!project && { settings: SETTINGS }),
+        },
+      ],
       stamps,
       files: {
         ...files,
         ...scripts,
         ...variables,
-        '.gemini/settings.json': jsonText(await settingsFor(options, realHome, dir)),
+        [`.gemini/${SETTINGS}`]: settings,
+        ...(!project && { [SETTINGS]: settings }),
       },
       env: { GEMINI_CLI_HOME: dir },
     };

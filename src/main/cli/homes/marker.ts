@@ -16,6 +16,7 @@ const Level = z.object({
   prefix: z.string(), // before an entry's name in `stamps`
   skip: z.array(z.string()), // entries that are never written back
   only: z.array(z.string()).optional(), // the only ones that are
+  settings: z.string().optional(), // a JSON file of which only the changes are; how it began lies in the home itself
 });
 export type Level = z.infer<typeof Level>;
 

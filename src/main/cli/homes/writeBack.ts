@@ -6,6 +6,7 @@ import { dirname, join, posix } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import { own } from '@halvek/shared/values';
 import { inTurn } from '../../common/inTurn.ts';
+import { bringSettingsBack } from './settingsBack.ts';
 import { LevelNotOurs, levelStillOurs, openLevel, type OpenLevel } from './level.ts';
 import { type Level, type Marker, PRIVATE_DIR_MARKER, stampOf } from './marker.ts';
 
@@ -43,16 +44,19 @@ const writeBackLevel = async (home: Home, level: Level, tag: string): Promise<nu
   let failures = 0;
   try {
     for (const name of await readdir(opened.via).catch((): string[] => [])) {
+      const isSettings = name === level.settings;
       if (name === PRIVATE_DIR_MARKER || level.skip.includes(name) || level.only?.includes(name) === false) continue;
       const shown = join(opened.path, name);
       const real = join(level.real, name);
       try {
-        await writeBackEntry(
-          home,
-          opened,
-          { name, shown, real, before: own(home.marker.stamps, level.prefix + name) },
-          tag,
-        );
+        if (isSettings) await bringSettingsBack(join(home.dir, name), join(opened.via, name), real);
+        else
+          await writeBackEntry(
+            home,
+            opened,
+            { name, shown, real, before: own(home.marker.stamps, level.prefix + name) },
+            tag,
+          );
       } catch (error) {
         if (error instanceof LevelNotOurs) {
           home.log(`private dir level ${error.at} ${error.why}; stopped its write-back`);
