@@ -67,6 +67,18 @@ test('it is told no secret, and nothing from elsewhere', async () => {
   for (const folder of ['', 'config', 'src']) expect(await search(KEY, folder)).toEqual({ ok: true, matches: [] });
 });
 
+test('a file that only sounds like a secret is one until git tracks it', async () => {
+  const { write, git, read, search } = project();
+  const files = ['locales/en/auth.json', 'test/credentials.json', 'config/secrets.yml'];
+  for (const file of [...files, 'server.key']) write(file, 'Sign in');
+  const see = async () => [await search('sign in'), await read('locales/en'), await read(files[0])];
+  expect(await see()).toMatchObject([{ matches: [] }, { entries: [] }, { code: 'SECRET' }]);
+  git('add', files[0]!, files[1]!, 'server.key');
+  const matches = ['locales/en/auth.json:1: Sign in', 'test/credentials.json:1: Sign in'];
+  expect(await see()).toMatchObject([{ matches }, { entries: ['auth.json'] }, { text: 'Sign in' }]);
+  expect(await read('server.key')).toMatchObject({ code: 'SECRET' });
+});
+
 test('it reads and searches what a build has made or npm has installed, though git ignores that', async () => {
   const { write, read, search } = project();
   write('.gitignore', '/build\nnode_modules/\n/private/\n');

@@ -11,7 +11,7 @@ import { listFolder, readText } from '../../project/files/read.ts';
 import { GitError, lookWithGit } from '../../project/git.ts';
 import { WorktreeService } from '../../project/worktrees.ts';
 import { IGNORED_DIRS } from '../../state/workspaces/inspect.ts';
-import { isSecretFile } from './secretFiles.ts';
+import { isSecretFile, SECRET_WORDS } from './secretFiles.ts';
 
 /** Of one answer. Codex itself cuts what is much longer. */
 const MOST_CHARS = 20_000;
@@ -47,6 +47,12 @@ const askGit = async (folder: string, names: readonly string[]): Promise<Set<str
   return new Set(listed.split('\0').map((name) => name.slice(2)));
 };
 
+/** Of the files that git tracks, those that may sound like secrets. */
+const trackedIn = async (project: string): Promise<Set<string>> => {
+  const ask = ['--no-literal-pathspecs', 'ls-files', '-z', '--', ...SECRET_WORDS.map((word) => `:(icase)*${word}*`)];
+  return new Set((await lookWithGit(project, ask).catch(() => '')).split('\0')); // there may be no git
+};
+
 const isIgnored = async (file: string): Promise<boolean> => {
   const { dir, base } = path.parse(file);
   return (await askGit(dir, [base])).has(base);
@@ -75,21 +81,23 @@ export const projectFileTools =
     const locate = async (given: string) => {
       const folder = root()!;
       const project = await realpath(folder);
+      const tracked = await trackedIn(project);
+      const isSecret = (name: string) => isSecretFile(name, tracked);
       // It knows where that lies, perhaps behind links.
       const inFolder = path.isAbsolute(given)
         ? path.relative(liesWithin(project, given) ? project : folder, given)
         : given;
-      if (isSecretFile(inFolder)) throw new ToolRefusal('SECRET', `"${given}" may hold secrets, so it is not for you.`);
-      const place = await resolveForReading(project, inFolder, isSecretFile);
+      if (isSecret(inFolder)) throw new ToolRefusal('SECRET', `"${given}" may hold secrets, so it is not for you.`);
+      const place = await resolveForReading(project, inFolder, isSecret);
       const file = path.relative(project, place);
       const { dir, base } = path.parse(place);
       if (file && (await ignoredIn(project, dir, [base])).has(base))
         throw new ToolRefusal('IGNORED', `Git ignores "${given}", so it is not for you.`);
-      return { project, place, file };
+      return { project, place, file, isSecret };
     };
 
-    const readFolder = async (project: string, folder: string) => {
-      const entries = await listFolder(project, folder, isSecretFile);
+    const readFolder = async (project: string, folder: string, isSecret: (file: string) => boolean) => {
+      const entries = await listFolder(project, folder, isSecret);
       const first = entries.slice(0, MOST_ENTRIES); // of 20,000 names, git takes 10 s to tell which it ignores
       const names = first.map(({ name }) => name);
       const ignored = await ignoredIn(project, path.join(project, folder), names);
@@ -112,9 +120,9 @@ export const projectFileTools =
         halvek: true,
         available: () => root() !== null,
         async handler({ path: given, fromLine }) {
-          const { project, place, file } = await locate(given);
-          if ((await stat(place)).isDirectory()) return readFolder(project, file);
-          const { content } = await readText(project, file, isSecretFile);
+          const { project, place, file, isSecret } = await locate(given);
+          if ((await stat(place)).isDirectory()) return readFolder(project, file, isSecret);
+          const { content } = await readText(project, file, isSecret);
           if (content.includes('\0')) return fail('NO_TEXT', `"${given}" is not a text file.`);
           const lines = content
             .split('\n')
@@ -140,7 +148,7 @@ export const projectFileTools =
         halvek: true,
         available: () => root() !== null,
         async handler({ text, path: given }) {
-          const { project, place, file } = await locate(given);
+          const { project, place, file, isSecret } = await locate(given);
           const ask = ['--no-literal-pathspecs', 'grep', '--no-index', '--no-color', '--no-column', '--no-full-name'];
           if ((await hasGit(project)) && !(await isMade(project, place))) ask.push('--exclude-standard');
           const where = ['-I', '-i', '-z', '-F', '-e', text, '--', file ? `:(literal)${file}` : '.'];
@@ -152,10 +160,10 @@ export const projectFileTools =
             const found = await search('-l').catch(({ message }: Error) => {
               throw new ToolRefusal('NOT_SEARCHED', `${message}. Search for a longer text, or in one folder.`);
             });
-            const files = found.split('\0').filter((name) => name && !isSecretFile(name));
+            const files = found.split('\0').filter((name) => name && !isSecret(name));
             return { ok: true, files: files.slice(0, MOST_MATCHES), ...moreThan(MOST_MATCHES, files) };
           }
-          const lines = [...output.matchAll(/([^\0]+)\0(\d+)\0([^\n]*)\n/g)].filter(([, name]) => !isSecretFile(name!));
+          const lines = [...output.matchAll(/([^\0]+)\0(\d+)\0([^\n]*)\n/g)].filter(([, name]) => !isSecret(name!));
           const matches = lines
             .slice(0, MOST_MATCHES)
             .map(([, name, line, content]) => `${name}:${line}: ${cutText(content!.trim(), 200)}`);

@@ -8,13 +8,20 @@ const TEMPLATE = /[._-](?:example|sample|template|dist)(?:\.\w+)?$/i;
 /** Besides those that nobody may attach or edit either. */
 const SETTINGS = [
   /^\.env(?![a-z])|^\.envrc$|\.env$/i,
-  /(?:^|[._-])(?:secrets?|credentials?|service[_-]?account(?:[_-]?key)?|passwords|segredos?|senhas?)[._-](?:.*\.)?(?:json|ya?ml|toml|ini|cfg|conf|properties|txt|csv|xml|enc)$/i,
-  /^(?:[._]netrc|\.pypirc|\.pgpass|\.htpasswd|auth\.json)$/i,
+  /(?:^|[._-])service[_-]?account(?:[_-]?key)?[._-](?:.*\.)?(?:json|ya?ml|toml|enc)$/i,
+  /^(?:[._]netrc|\.pypirc|\.pgpass|\.htpasswd)$/i,
   /\.(?:p12|pfx|jks|keystore|kdbx|tfstate|tfvars)$/i,
 ];
+/** Words that may also be the subject of a page or a test, as in `locales/en/auth.json`. */
+export const SECRET_WORDS = ['secret', 'credential', 'password', 'segredo', 'senha', 'auth.json'];
+const SOUNDS_SECRET =
+  /^auth\.json$|(?:^|[._-])(?:secrets?|credentials?|passwords|segredos?|senhas?)[._-](?:.*\.)?(?:json|ya?ml|toml|ini|cfg|conf|properties|txt|csv|xml|enc)$/i;
 
-/** Whether a file of a project may hold keys or passwords, by its name. One that shows others what to fill in does not. */
-export const isSecretFile = (file: string): boolean => {
+/**
+ * Whether a file of a project may hold keys or passwords, by its name. One that shows others what to fill in does not, nor one
+ * that only sounds so and is tracked by git: all who work on the project get it.
+ */
+export const isSecretFile = (file: string, tracked?: ReadonlySet<string>): boolean => {
   const { dir, base } = path.parse(file);
   const name = base.replace(COPY, '');
   const isTemplate = TEMPLATE.test(name) && !/^id_|\.(?:pem|key|ppk)$/i.test(name);
@@ -22,6 +29,7 @@ export const isSecretFile = (file: string): boolean => {
   return (
     isDeniedPath(asked) ||
     isDeniedAttachmentSource(asked) ||
-    (!isTemplate && SETTINGS.some((pattern) => pattern.test(name)))
+    (!isTemplate && SETTINGS.some((pattern) => pattern.test(name))) ||
+    (!isTemplate && SOUNDS_SECRET.test(name) && !tracked?.has(file))
   );
 };

@@ -33,8 +33,9 @@ export const listFolder = async (root: string, relPath: string, isDenied = isDen
   const entries = [];
   for (const entry of found) {
     const { name } = entry;
-    const type = SKIPPED_DIRS.includes(name) || isDenied(name) ? null : await typeOf(entry, realRoot);
-    if (type) entries.push({ name, path: folder ? `${folder}/${name}` : name, type });
+    const file = folder ? `${folder}/${name}` : name;
+    const type = SKIPPED_DIRS.includes(name) || isDenied(file) ? null : await typeOf(entry, realRoot);
+    if (type) entries.push({ name, path: file, type });
   }
   return entries.sort((a, b) => (a.type === b.type ? a.name.localeCompare(b.name) : a.type === 'dir' ? -1 : 1));
 };
