@@ -12,7 +12,7 @@ import { codexHome } from './userHomes.ts';
 const readConfig = async (env: NodeJS.ProcessEnv): Promise<JsonObject> => {
   const file = join(codexHome(env), 'config.toml');
   try {
-    return parse((await readRegularFile(file)).replace(/^\uFEFF/, ''));
+    return parse((await readRegularFile(file)).replace(/^\uFEFF/, ''), { integersAsBigInt: 'asNeeded' });
   } catch (error) {
     throw new Error(say('damagedSettings', { file, reason: (error as Error).message.split('\n')[0]! }), {
       cause: error,

@@ -67,12 +67,12 @@ export class CodexMaestro implements Maestro<OneShotPlan> {
   }
 
   start(options: MaestroStartOptions, plan: OneShotPlan): Promise<MaestroHandle> {
-    return leadTurnByTurn(plan, options, { usageTap: codexUsageTap, isOverloaded });
+    return leadTurnByTurn(plan, options, { usageTap: codexUsageTap, isOverloaded: isCodexOverloaded });
   }
 }
 
 /** Its session's file says why a turn has ended, which its messages tell in ever other words. */
-const isOverloaded = async (_code: number, threadId: string): Promise<boolean> => {
+export const isCodexOverloaded = async (_code: number, threadId: string): Promise<boolean> => {
   const rollout = findCodexRollout(threadId);
   const records = rollout ? await lastRecords(rollout) : [];
   const end = records.map(({ payload }) => objectOf(payload)).findLast(({ type }) => type === 'task_complete');

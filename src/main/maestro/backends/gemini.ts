@@ -36,12 +36,13 @@ export class GeminiMaestro implements Maestro<OneShotPlan> {
   }
 
   start(options: MaestroStartOptions, plan: OneShotPlan): Promise<MaestroHandle> {
-    return leadTurnByTurn(plan, options, { usageTap: geminiUsageTap(plan.env), isOverloaded });
+    return leadTurnByTurn(plan, options, { usageTap: geminiUsageTap(plan.env), isOverloaded: isGeminiOverloaded });
   }
 }
 
 /** It exits with the status of the service's answer, of which most systems keep the last eight bits. */
-const isOverloaded = (code: number): boolean => [500, 502, 503, 504].some((status) => status % 256 === code % 256);
+export const isGeminiOverloaded = (code: number): boolean =>
+  [500, 502, 503, 504].some((status) => status % 256 === code % 256);
 
 /** The CLI itself tells only the total of a turn, at its end; its session's file holds each request. */
 const geminiUsageTap =
