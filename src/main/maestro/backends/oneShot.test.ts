@@ -143,6 +143,11 @@ test('a turn that the service cuts short goes on after a pause, with what it was
   const other = play(['begin'], [], { isOverloaded, pausesMs: [0] });
   expect((await other.run.done).code).toBe(247);
   expect(other.logged()).toHaveLength(2);
+
+  const ended = play(['begin'], [], { isOverloaded });
+  await ended.shows('sobrecarregado');
+  ended.run.endInput(); // as by a person who closes the mission
+  expect((await ended.run.done).code).toBe(0);
 });
 
 test('the last turn may end, but none follows it', async () => {

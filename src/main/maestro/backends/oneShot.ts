@@ -75,7 +75,6 @@ class OneShotRun implements MaestroHandle {
   #state: 'running' | 'parked' | 'waiting' | 'settled' = 'running';
   /** No turn follows any more. */
   #isLast = false;
-  #lastCode = 0;
   /** What the turn was told that goes on, beside the brief. */
   #told: string[] = [];
   /** Turns in a row that the service has cut short. */
@@ -127,7 +126,7 @@ class OneShotRun implements MaestroHandle {
   endInput(): void {
     this.#isLast = true;
     clearTimeout(this.#nextTry);
-    if (this.isResting()) this.#finish({ code: this.#lastCode });
+    if (this.isResting()) this.#finish({ code: 0 });
   }
 
   stop(): void {
@@ -183,7 +182,6 @@ class OneShotRun implements MaestroHandle {
     tap?.dispose();
 
     this.#process = null;
-    this.#lastCode = end.code;
     if (!end.isKilled && !this.#isLast && (await this.#isCutShort(end.code))) return this.#waitForService(end);
     if (end.code !== 0 || this.#isLast) return this.#finish(end);
     [this.#told, this.#cuts] = [[], 0];
@@ -238,7 +236,7 @@ class OneShotRun implements MaestroHandle {
   /** Ends the run when there is no session to resume. */
   #resume(text: string, notice: string): boolean {
     if (!this.#sessionId) {
-      this.#finish({ code: this.#lastCode });
+      this.#finish({ code: 0 });
       return false;
     }
     clearTimeout(this.#nextTry);
