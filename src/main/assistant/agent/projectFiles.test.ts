@@ -77,6 +77,8 @@ test('a file that only sounds like a secret is one until git tracks it', async (
   const matches = ['locales/en/auth.json:1: Sign in', 'test/credentials.json:1: Sign in'];
   expect(await see()).toMatchObject([{ matches }, { entries: ['auth.json'] }, { text: 'Sign in' }]);
   expect(await read('server.key')).toMatchObject({ code: 'SECRET' });
+  write('.gitattributes', '*.json filter=git-crypt\n');
+  expect(await read(files[0])).toMatchObject({ code: 'SECRET' });
 });
 
 test('it reads and searches what a build has made or npm has installed, though git ignores that', async () => {

@@ -47,9 +47,15 @@ const askGit = async (folder: string, names: readonly string[]): Promise<Set<str
   return new Set(listed.split('\0').map((name) => name.slice(2)));
 };
 
-/** Of the files that git tracks, those that may sound like secrets. */
+/** Of the files that git tracks, those that may sound like secrets. What it keeps encrypted has a filter. */
 const trackedIn = async (project: string): Promise<Set<string>> => {
-  const ask = ['--no-literal-pathspecs', 'ls-files', '-z', '--', ...SECRET_WORDS.map((word) => `:(icase)*${word}*`)];
+  const ask = [
+    '--no-literal-pathspecs',
+    'ls-files',
+    '-z',
+    '--',
+    ...SECRET_WORDS.map((word) => `:(icase,attr:!filter)*${word}*`),
+  ];
   return new Set((await lookWithGit(project, ask).catch(() => '')).split('\0')); // there may be no git
 };
 
