@@ -2,7 +2,8 @@
  * Gemini CLI reads only what lies in its workspace, or in a folder of its own. So it gets copies there of the files that it
  * is told of, and nothing else of the app's data.
  */
-import { cpSync, existsSync, readdirSync } from 'node:fs';
+import { cpSync, existsSync, readdirSync, statSync } from 'node:fs';
+import { readdir, rm } from 'node:fs/promises';
 import { join, relative } from 'node:path';
 import { objectOf, parseObject, textOf } from '../common/jsonFields.ts';
 import { readRegularFile } from './homes/files.ts';
@@ -22,15 +23,26 @@ export const withCopies = (text: string, stores: readonly string[], folder: stri
   return named.reduce((told, { file, store }) => {
     if (!told.includes(file)) return told;
     const copy = join(folder, relative(store, file));
-    cpSync(file, copy);
+    const copied = statSync(copy, { throwIfNoEntry: false });
+    if (!copied || copied.mtimeMs < statSync(file).mtimeMs) cpSync(file, copy);
     return told.replaceAll(file, copy);
   }, text);
 };
 
-/** Where a CLI that runs with this environment keeps what belongs to a project. null: it has not begun there yet. */
-export const geminiProjectFolder = async (project: string, env: NodeJS.ProcessEnv): Promise<string | null> => {
+/** The copies for panes, where the CLI keeps what belongs to a project. */
+const COPIES = 'evu-files';
+
+/** For a CLI that runs with this environment. null: it has not begun in the project yet. */
+export const paneCopiesFolder = async (project: string, env: NodeJS.ProcessEnv): Promise<string | null> => {
   const home = join(userGeminiHome(env), '.gemini');
   const { projects } = parseObject(await readRegularFile(join(home, 'projects.json'))) ?? {};
   const name = textOf(objectOf(projects)[realFolder(project)]);
-  return name ? join(realFolder(join(home, 'tmp')), name) : null; // a private home has a link to the user's
+  return name ? join(realFolder(join(home, 'tmp')), name, COPIES) : null; // a private home has a link to the user's
+};
+
+/** `folder`: where the originals lie in their store. */
+export const removePaneCopies = async (folder: string): Promise<void> => {
+  const projects = join(userGeminiHome(), '.gemini', 'tmp');
+  for (const name of await readdir(projects).catch((): string[] => []))
+    await rm(join(projects, name, COPIES, folder), { recursive: true, force: true });
 };

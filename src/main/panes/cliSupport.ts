@@ -1,10 +1,9 @@
 /** What the app does for a CLI around its pane. What it draws, `agentScreen.ts` reads; its keys stand in `packages/adapters/src/specs.ts`. */
-import { join } from 'node:path';
 import type { AdapterId } from '@halvek/shared/domain/adapter';
 import type { Pane, PaneMetrics } from '@halvek/shared/domain/pane';
 import { codexPaneKeyArgs } from '../cli/codexAccess.ts';
 import { geminiTrustEnv } from '../cli/geminiConfig.ts';
-import { geminiProjectFolder, withCopies } from '../cli/geminiFiles.ts';
+import { paneCopiesFolder, withCopies } from '../cli/geminiFiles.ts';
 import { realFolder } from '../cli/sessionFiles.ts';
 import { ClaudeSessions } from './claudeSessions.ts';
 import { CodexUsageWatcher } from './codexWatcher.ts';
@@ -57,8 +56,8 @@ export const CLI_SUPPORT: { readonly [Id in AdapterId]?: CliSupport } = {
   gemini: {
     extraEnv: async (cwd, env) => ({ ...(await geminiTrustEnv(cwd, env)), ...(await gitEnv(cwd, env)) }),
     async handOver(prompt, stores, cwd, env) {
-      const folder = stores.some((store) => prompt.includes(store)) && (await geminiProjectFolder(cwd, env));
-      return folder ? withCopies(prompt, stores, join(folder, 'evu-files')) : prompt;
+      const folder = stores.some((store) => prompt.includes(store)) && (await paneCopiesFolder(cwd, env));
+      return folder ? withCopies(prompt, stores, folder) : prompt;
     },
     watch: ({ pane: { id, cwd, model }, sink, env, screenText }) =>
       new GeminiUsageWatcher(id, cwd, model, sink, { env, screenText }),

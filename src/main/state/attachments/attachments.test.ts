@@ -1,8 +1,8 @@
-import { mkdtemp, readFile, readdir, rm, truncate, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, readFile, readdir, rm, truncate, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { MAX_ATTACHMENT_BYTES } from '@halvek/shared/domain/attachment';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { testState } from '../testing.ts';
 import { isDeniedAttachmentSource } from './denied.ts';
 import { mimeOf, sanitizeFileName } from './fileName.ts';
@@ -43,9 +43,13 @@ test("chosen files are copied; a deleted mission takes its copies with it, not t
   const [copy] = await attachments.pickFiles(dialog, 'm1');
   expect(copy).toEqual({ path: path.join(folder, 'm1/notes.md'), name: 'notes.md', size: 5, mime: 'text/markdown' });
   await attachments.pickFiles(dialog);
+  vi.stubEnv('GEMINI_CLI_HOME', root);
+  const handedOver = path.join(root, '.gemini/tmp/shop/evu-files');
+  for (const name of ['m1', 'm2']) await mkdir(path.join(handedOver, name), { recursive: true });
   await attachments.removeMissionDir('m1');
   for (const noMission of ['..', '', 'unassigned']) await attachments.removeMissionDir(noMission);
   expect(await readdir(folder)).toEqual(['unassigned']);
+  expect(await readdir(handedOver)).toEqual(['m2']);
   expect(await readFile(source, 'utf8')).toBe('hello');
 });
 

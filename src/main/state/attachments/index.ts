@@ -1,6 +1,7 @@
 import { copyFile, mkdir, open, rm, stat, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { type Attachment, MAX_ATTACHMENT_BYTES } from '@halvek/shared/domain/attachment';
+import { removePaneCopies } from '../../cli/geminiFiles.ts';
 import type { StateContext } from '../core/context.ts';
 import { say } from '../texts.ts';
 import { isDeniedAttachmentSource } from './denied.ts';
@@ -98,6 +99,7 @@ export const createAttachments = ({ folders }: StateContext): Attachments => {
       if (!folders.attachments || missionFolder(missionId) === missionFolder(undefined)) return;
       try {
         await rm(missionFolder(missionId), { recursive: true, force: true });
+        await removePaneCopies(path.basename(missionFolder(missionId)));
       } catch (error) {
         console.error(`[attachments] the files of mission ${missionId} stay:`, error); // the mission itself is gone
       }
