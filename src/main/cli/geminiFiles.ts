@@ -17,7 +17,10 @@ export const withCopies = (text: string, stores: readonly string[], folder: stri
     .flatMap((store) =>
       readdirSync(store, { recursive: true, withFileTypes: true })
         .filter((entry) => entry.isFile())
-        .map((entry) => ({ file: join(entry.parentPath, entry.name), store })),
+        .map((entry) => ({ file: join(entry.parentPath, entry.name), store }))
+        .filter(({ file }) => text.includes(file))
+        // The list goes on behind links to folders.
+        .filter(({ file }) => realFolder(file) === join(realFolder(store), relative(store, file))),
     )
     .toSorted((a, b) => b.file.length - a.file.length); // one name may begin with another
   return named.reduce((told, { file, store }) => {
