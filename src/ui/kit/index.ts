@@ -7,6 +7,7 @@ export { Centered, LoadingLines } from './Centered.tsx';
 export { Choice, type Option, Tabs } from './Choice.tsx';
 export { ConfirmDialog } from './ConfirmDialog.tsx';
 export { Dialog } from './Dialog.tsx';
+export { DiscardButton } from './DiscardButton.tsx';
 export { Disclosure } from './Disclosure.tsx';
 export { type BridgeError, codedText, errorText, ipcCode, ipcMessage, parseBrowserError } from './errors.ts';
 export { ExternalLink } from './ExternalLink.tsx';

@@ -2,8 +2,19 @@ import { resolveModelPool, type Squad } from '@halvek/shared/domain/squad';
 import { toggled } from '@halvek/shared/values';
 import { Paperclip } from 'lucide-react';
 import { useEffect, useId, useState } from 'react';
-import { Button, Field, FIELD_CLASS, goToEnd, ipcMessage, PageHead, Problem, writeNextIn } from '../kit/index.ts';
+import {
+  Button,
+  DiscardButton,
+  Field,
+  FIELD_CLASS,
+  goToEnd,
+  ipcMessage,
+  PageHead,
+  Problem,
+  writeNextIn,
+} from '../kit/index.ts';
 import { useApp } from '../store/app.ts';
+import { useDraftFiles, useForm } from '../store/drafts.ts';
 import { activateWorkspace } from '../store/workspaces.ts';
 import { useText } from '../texts.ts';
 import {
@@ -14,10 +25,10 @@ import {
   useAttachments,
   useDictation,
 } from '../voice/index.ts';
-import { type Brief, placeOfBrief, takeBriefTo, useBriefs } from './briefs.ts';
+import { blankBrief, type Brief, isBegun, placeOfBrief } from './briefs.ts';
 import { FigmaSourceSelector } from './FigmaSourceSelector.tsx';
 import { LeaderLine } from './LeaderLine.tsx';
-import { DEFAULT_MISSION_CAP, squadHasQa } from './missionChoices.ts';
+import { squadHasQa } from './missionChoices.ts';
 import { MissionModelsSection } from './MissionModelsSection.tsx';
 import { MissionOptions } from './MissionOptions.tsx';
 import { toggleReleased, withinPool } from './models.ts';
@@ -36,39 +47,33 @@ export function BriefComposer({ squad, onBack }: BriefComposerProps) {
   const clis = useApp((state) => state.clis);
   const workspaceId = useApp((state) => state.activeWorkspaceId);
   const workspace = useApp((state) => state.workspaces.find(({ id: own }) => own === workspaceId));
-  const [place, setPlace] = useState(() => placeOfBrief(useBriefs.getState(), workspaceId, squad.id));
-  const draft = useBriefs((briefs) => briefs[place]);
-  const [isResumed] = useState(draft?.brief !== undefined);
-  const wish: Brief = {
-    brief: squad.briefTemplate,
-    mode: 'squad',
-    cap: DEFAULT_MISSION_CAP,
-    e2e: false,
-    effort: null,
-    figmaSourceIds: [],
-    modelPool: [],
-    agentModels: {},
-    ...draft,
-  };
+  const own = placeOfBrief(workspaceId, squad);
+  /** Another project's, when it was taken along from there and not changed since. */
+  const [place, setPlace] = useState(own);
+  const { form: wish, isChanged, forget } = useForm(place, blankBrief(squad));
+  const { change } = useForm(own, blankBrief(squad));
   const { brief, mode, cap, e2e, effort, figmaSourceIds, modelPool, agentModels } = wish;
-  const set = (change: Partial<Brief>) =>
-    useBriefs.setState((briefs) => ({ [place]: { ...briefs[place], ...change } }));
-  const forget = () => useBriefs.setState({ [place]: undefined });
+  const [isResumed] = useState(brief !== squad.briefTemplate);
+  const set = (more: Partial<Brief>) => {
+    change({ ...wish, ...more });
+    if (place !== own) useDraftFiles.setState({ [own]: attachments.files });
+    setPlace(own);
+  };
   const [modelsOpen, setModelsOpen] = useState(false);
   const [starting, setStarting] = useState(false);
   const [refusal, setRefusal] = useState<string | null>(null);
   const attachments = useAttachments(undefined, place);
   const dictation = useDictation((said) => set({ brief: appendDictation(brief, said) }), `brief of ${place}`);
-  const isBegun = Boolean(draft?.brief?.trim()) || attachments.files.length > 0 || dictation.state !== 'idle';
+  const isSpeaking = dictation.state !== 'idle';
   // Whoever notices that the wrong project is in front, and presses another one's tab, means this brief for that one.
   useEffect(
     () =>
       useApp.subscribe(({ activeWorkspaceId: next }, { activeWorkspaceId: last }) => {
         if (next === last || next === null) return;
-        if (isBegun) takeBriefTo(next, place);
-        else setPlace(placeOfBrief(useBriefs.getState(), next, squad.id));
+        const there = placeOfBrief(next, squad);
+        if (isBegun(there) || !(isBegun(place) || isSpeaking)) setPlace(there);
       }),
-    [isBegun, place, squad.id],
+    [isSpeaking, place, squad],
   );
 
   const figmaSources = workspace?.figmaSources ?? [];
@@ -117,11 +122,11 @@ export function BriefComposer({ squad, onBack }: BriefComposerProps) {
     setStarting(false);
   };
 
-  const leave = () => {
+  const discard = () => {
+    if (place !== own) return setPlace(own);
     attachments.clear();
     dictation.reset();
     forget();
-    onBack();
   };
 
   return (
@@ -191,9 +196,12 @@ export function BriefComposer({ squad, onBack }: BriefComposerProps) {
             {starting && <i className="spinner" />}
             {t('squads.start')}
           </Button>
-          <Button size="md" disabled={starting} onClick={leave}>
+          <Button size="md" disabled={starting} onClick={onBack}>
             {t('squads.cancel')}
           </Button>
+          {(isChanged || attachments.files.length > 0) && (
+            <DiscardButton size="md" disabled={starting} onDiscard={discard} />
+          )}
           {workspace && <strong className="ink text-13">{t('squads.inProject', { project: workspace.name })}</strong>}
           <p className="dim ml-2 min-w-0 flex-1 text-11">
             <LeaderLine squadId={squad.id} modelPool={modelPool} agentModels={agentModels} />

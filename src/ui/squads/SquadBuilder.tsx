@@ -4,24 +4,26 @@ import type { Agent, Squad } from '@halvek/shared/domain/squad';
 import { own } from '@halvek/shared/values';
 import { Check } from 'lucide-react';
 import { useId, useRef, useState } from 'react';
-import { create } from 'zustand';
-import { Badge, Button, Choice, describedBy, Field, FIELD_CLASS, PageHead, Problem } from '../kit/index.ts';
+import {
+  Badge,
+  Button,
+  Choice,
+  describedBy,
+  DiscardButton,
+  Field,
+  FIELD_CLASS,
+  PageHead,
+  Problem,
+} from '../kit/index.ts';
 import { useApp } from '../store/app.ts';
+import { useForm } from '../store/drafts.ts';
 import { useModelOptions } from '../store/selectors.ts';
 import { useText } from '../texts.ts';
 import { AgentChoice } from './AgentChoice.tsx';
 import { Chip } from './Chip.tsx';
 import { Group } from './Group.tsx';
 import { EFFORT_LEVELS } from './missionChoices.ts';
-import {
-  draftOf,
-  recipesFor,
-  type SquadDraft,
-  squadRecord,
-  toggleAgent,
-  togglePoolModel,
-  withEntry,
-} from './squadDraft.ts';
+import { draftOf, recipesFor, squadRecord, toggleAgent, togglePoolModel, withEntry } from './squadDraft.ts';
 
 interface SquadBuilderProps {
   base: Squad | null;
@@ -30,33 +32,23 @@ interface SquadBuilderProps {
   onBack: () => void;
 }
 
-/** The squads that are being written, by what they began as. They outlive the form: a new pane leads elsewhere. */
-const useDrafts = create<Record<string, SquadDraft | undefined>>()(() => ({}));
-
 /** The form for a custom squad. */
 export function SquadBuilder({ base, editing, onBack }: SquadBuilderProps) {
   const t = useText();
   const id = useId();
   const catalog = useApp((state) => state.catalog);
-  const draftId = `${editing ? 'edit' : 'copy'} ${base?.id}`;
   const [initial] = useState(() => {
     const name = base ? (editing ? base.name : t('squads.builder.copyName', { name: base.name })) : '';
     return draftOf(base, name, catalog);
   });
-  const draft = useDrafts((drafts) => drafts[draftId]) ?? initial;
-  const setDraft = (change: (old: SquadDraft) => SquadDraft) =>
-    useDrafts.setState((drafts) => ({ [draftId]: change(drafts[draftId] ?? initial) }));
-  const leave = () => {
-    useDrafts.setState({ [draftId]: undefined });
-    onBack();
-  };
+  const place = base && editing ? `${base.id} squad` : `new squad ${base?.id ?? 'blank'}`;
+  const { form: draft, isChanged, change: set, forget } = useForm(place, initial);
   const [attempted, setAttempted] = useState(false);
   const [saving, setSaving] = useState(false);
   const [serverError, setServerError] = useState<string | null>(null);
   const nameField = useRef<HTMLInputElement>(null);
   const team = useRef<HTMLUListElement>(null);
 
-  const set = (change: Partial<SquadDraft>) => setDraft((old) => ({ ...old, ...change }));
   const maestroAgentId = base?.maestroAgentId ?? 'maestro';
   const executors = catalog?.agents.filter((agent) => agent.id !== maestroAgentId) ?? [];
   const selected = draft.agentIds.flatMap((agentId) => executors.find((agent) => agent.id === agentId) ?? []);
@@ -79,7 +71,8 @@ export function SquadBuilder({ base, editing, onBack }: SquadBuilderProps) {
     const record = squadRecord(draft, maestroAgentId, { recipes, gates });
     try {
       await (base && editing ? evu.squad.update({ ...base, ...record }) : evu.squad.create(record));
-      leave();
+      forget();
+      onBack();
     } catch (error) {
       setServerError((error as Error).message);
     }
@@ -140,7 +133,7 @@ export function SquadBuilder({ base, editing, onBack }: SquadBuilderProps) {
                     key={agent.id}
                     agent={agent}
                     on={draft.agentIds.includes(agent.id)}
-                    onClick={() => setDraft((old) => toggleAgent(old, agent.id))}
+                    onClick={() => set(toggleAgent(draft, agent.id))}
                   />
                 ))}
               </ul>
@@ -167,7 +160,7 @@ export function SquadBuilder({ base, editing, onBack }: SquadBuilderProps) {
                   <Chip
                     key={model.id}
                     on={draft.modelPool.includes(model.id)}
-                    onClick={() => setDraft((old) => togglePoolModel(old, model.id))}
+                    onClick={() => set(togglePoolModel(draft, model.id))}
                   >
                     {model.label}
                   </Chip>
@@ -243,9 +236,10 @@ export function SquadBuilder({ base, editing, onBack }: SquadBuilderProps) {
             {saving && <i className="spinner" />}
             {editing ? t('squads.builder.save') : t('squads.builder.create')}
           </Button>
-          <Button size="md" onClick={leave}>
+          <Button size="md" onClick={onBack}>
             {t('squads.cancel')}
           </Button>
+          {isChanged && <DiscardButton size="md" disabled={saving} onDiscard={forget} />}
         </div>
       </footer>
     </>

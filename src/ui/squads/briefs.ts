@@ -1,8 +1,10 @@
 import type { Effort } from '@halvek/shared/domain/adapter';
 import type { MissionMode } from '@halvek/shared/domain/mission';
-import { createDrafts } from '../store/drafts.ts';
+import type { Squad } from '@halvek/shared/domain/squad';
+import { useDraftFiles, waitingIn } from '../store/drafts.ts';
+import { DEFAULT_MISSION_CAP } from './missionChoices.ts';
 
-/** What was written and chosen for a mission that has not begun. */
+/** What is written and chosen for a mission that has not begun. */
 export interface Brief {
   brief: string;
   mode: MissionMode;
@@ -12,24 +14,22 @@ export interface Brief {
   figmaSourceIds: string[];
   modelPool: string[];
   agentModels: Record<string, string>;
-  /** The project that the person has taken it to, if any. */
-  workspaceId?: string;
 }
 
-type Briefs = Record<string, Partial<Brief> | undefined>;
+export const blankBrief = ({ briefTemplate }: Squad): Brief => ({
+  brief: briefTemplate,
+  mode: 'squad',
+  cap: DEFAULT_MISSION_CAP,
+  e2e: false,
+  effort: null,
+  figmaSourceIds: [],
+  modelPool: [],
+  agentModels: {},
+});
 
-/** By project and squad. They outlive the form: "Connect Figma" and a new pane lead elsewhere. */
-export const useBriefs = createDrafts<Partial<Brief>>('briefs');
+/** Each project has its own for each squad. */
+export const placeOfBrief = (workspaceId: string | null, squad: Squad): string => `${workspaceId} ${squad.id}`;
 
-/**
- * Where the brief for this project and squad is kept. One that was taken along from another project replaces none: it is
- * shown until it has begun, and then the one from here again. It also shows where it was written, as the person may only
- * have looked at the other project.
- */
-export const placeOfBrief = (briefs: Briefs, workspaceId: string | null, squadId: string): string => {
-  const isTakenHere = (place: string) => place.endsWith(` ${squadId}`) && briefs[place]?.workspaceId === workspaceId;
-  return Object.keys(briefs).findLast(isTakenHere) ?? `${workspaceId} ${squadId}`;
-};
-
-export const takeBriefTo = (workspaceId: string, place: string): void =>
-  useBriefs.setState(({ [place]: brief, ...others }) => ({ ...others, [place]: { ...brief, workspaceId } }), true);
+/** More than options was chosen there. */
+export const isBegun = (place: string): boolean =>
+  Boolean(waitingIn<Brief>(place)?.brief?.trim() || useDraftFiles.getState()[place]?.length);

@@ -52,6 +52,7 @@ afterEach(() => {
 
 const card = (name: string) => within(screen.getByText(name).closest('li')!);
 const press = (name: string | RegExp) => fireEvent.click(screen.getByRole('button', { name }));
+const discard = () => ['Discard changes', 'Confirm discard'].forEach(press);
 const pick = (group: string, name: string) =>
   fireEvent.click(within(screen.getByRole('radiogroup', { name: group })).getByRole('radio', { name }));
 const field = (name: string) => screen.getByLabelText<HTMLInputElement>(name);
@@ -140,7 +141,7 @@ test('a squad at work is not deleted, and says why on its card', async () => {
   expect((await mine.findByRole('alert')).textContent).toMatch(/still referenced by a mission/);
 });
 
-test('a half-written brief, its picture and its budget outlive a look at another screen or squad, until the person cancels it', async () => {
+test('a half-written brief, its picture and its budget outlive a look at another screen or squad, until the person discards it', async () => {
   open();
   const run = () => fireEvent.click(card('Night shift').getByRole('button', { name: 'Run this squad' }));
   run();
@@ -157,6 +158,8 @@ test('a half-written brief, its picture and its budget outlive a look at another
   expect(screen.getByRole('radio', { name: '$1', checked: true })).toBeDefined();
   press('Cancel');
   run();
+  expect(field('Brief').value).toBe('Build a');
+  discard();
   expect(field('Brief').value).toBe(custom.briefTemplate);
   expect(screen.queryByText('sign-in-sketch.png')).toBeNull();
 });
@@ -174,6 +177,7 @@ test('so does a half-made squad', () => {
   expect(field('Name').value).toBe('Day shift');
   press('Cancel');
   edit();
+  discard();
   expect(field('Name').value).toBe('Night shift');
 });
 
@@ -236,7 +240,7 @@ test('the form says who will lead', async () => {
   await waitFor(() => expect(screen.queryByText(/^Led by/)).toBeNull());
 });
 
-test('a brief goes along to the project that comes in front, and the one that was begun there is kept', async () => {
+test('a brief goes along to a project that has none, and each project keeps its own', async () => {
   const bridge = open({ 'mission:create': { ...sampleSnapshot.missions[0]!, id: 'new' } });
   const goTo = async (project: string) => {
     await act(() => bridge.evu.workspace.activate(project));
@@ -248,32 +252,37 @@ test('a brief goes along to the project that comes in front, and the one that wa
     render(<SquadPicker />);
     fireEvent.click(card('Night shift').getByRole('button', { name: 'Run this squad' }));
   };
-  await openIn('ledger-api');
-  type('Brief', 'Sum up the ledger');
-  await openIn('tidepool-web');
-  expect(field('Brief').value).toBe(custom.briefTemplate);
-  await goTo('ledger-api');
-  expect(field('Brief').value).toBe('Sum up the ledger');
-
+  const shown = () => [field('Brief').value, screen.queryAllByText('sign-in-sketch.png').length];
+  const blank = [custom.briefTemplate, 0];
   await openIn('tidepool-web');
   type('Brief', 'Build a shop');
   await act(async () => press('Attach files'));
   await goTo('ledger-api');
-  expect(field('Brief').value).toBe('Build a shop');
-  await openIn('tidepool-web'); // they had only looked at the other project
-  expect(field('Brief').value).toBe('Build a shop');
-  await openIn('ledger-api');
-  screen.getByText('sign-in-sketch.png');
+  expect(shown()).toEqual(['Build a shop', 1]);
+  discard();
+  expect(shown()).toEqual(blank);
+  await goTo('tidepool-web');
+  expect(shown()).toEqual(['Build a shop', 1]);
+
+  await goTo('ledger-api');
+  type('Brief', 'Build a ledger');
+  await goTo('tidepool-web');
+  expect(shown()).toEqual(['Build a shop', 1]);
+  await goTo('ledger-api');
+  expect(shown()).toEqual(['Build a ledger', 1]);
+  discard();
+
+  await openIn('tidepool-web');
+  await goTo('ledger-api');
   press('Start mission');
   await waitFor(() => expect(app()).toMatchObject({ activeWorkspaceId: 'ledger-api', activeMissionId: 'new' }));
   expect(bridge.inputs('mission:create')).toMatchObject([
     { workspaceId: 'ledger-api', brief: 'Build a shop', attachments: [{ name: 'sign-in-sketch.png' }] },
   ]);
-  await openIn('ledger-api');
-  expect(field('Brief').value).toBe('Sum up the ledger');
-  expect(screen.queryByText('sign-in-sketch.png')).toBeNull();
-  await openIn('tidepool-web');
-  expect(field('Brief').value).toBe(custom.briefTemplate);
+  for (const project of ['ledger-api', 'tidepool-web']) {
+    await openIn(project);
+    expect(shown()).toEqual(blank);
+  }
 });
 
 test('a start that takes its time fetches nobody back from where they have gone', async () => {

@@ -13,7 +13,7 @@ test('a half-written text is there again at the next start, and a damaged one do
 test('a half-written text goes from the disk with its mission, bot, question or project', () => {
   const [mission] = sampleSnapshot.missions;
   const [workspace] = sampleSnapshot.workspaces;
-  const kept = { [mission!.id]: 'Use a friendly', [`${workspace!.id} squad`]: 'Build a' };
+  const kept = { [mission!.id]: 'Use a friendly', [`${workspace!.id} squad`]: 'Build a', 'new bot': 'Ada' };
   localStorage.setItem('evu.drafts.letters', JSON.stringify({ ...kept, deleted: 'My token is', 'deleted squad': 'A' }));
   const useLetters = createDrafts('letters');
   expect(useLetters.getState()).toHaveProperty('deleted'); // what there is, is not known yet

@@ -3,16 +3,20 @@ import { useCallback } from 'react';
 import { create, useStore } from 'zustand';
 import { type AppState, useApp } from './app.ts';
 
+/** Where what has no owner is kept: a form for something new, and the taught skills, which the state does not list. */
+const OWNERLESS = ['new', 'skill'];
+
 /**
- * Nobody sees a text again whose mission, bot, open question or project is gone, and it must not stay on the disk. The
- * place of a draft begins with the id of its owner. Panes do not count: their texts end with the page, and so do the files
- * attached to them.
+ * Nobody sees a text again whose mission, bot, open question, squad or project is gone, and it must not stay on the disk.
+ * The place of a draft begins with the id of its owner. Panes do not count: their texts end with the page, and so do the
+ * files attached to them.
  */
 const withOwner = <T>(drafts: Record<string, T>, app: AppState) => {
-  const { missions, bots, botConversations, boardCards, workspaces } = app;
+  const { missions, bots, botConversations, boardCards, workspaces, customSquads } = app;
   const questions = boardCards.flatMap((card) => card.questions.filter(({ status }) => status === 'open'));
-  const owners = new Set([...missions, ...bots, ...botConversations, ...questions, ...workspaces].map(({ id }) => id));
-  return Object.fromEntries(Object.entries(drafts).filter(([place]) => owners.has(place.split(' ')[0]!)));
+  const owners = [...missions, ...bots, ...botConversations, ...questions, ...workspaces, ...customSquads];
+  const known = new Set([...OWNERLESS, ...owners.map(({ id }) => id)]);
+  return Object.fromEntries(Object.entries(drafts).filter(([place]) => known.has(place.split(' ')[0]!)));
 };
 
 /**
@@ -67,10 +71,37 @@ export const useDraft = (id: string, store: typeof usePaneDrafts = useDrafts) =>
   return [text, setText] as const;
 };
 
-const useForms = create<Record<string, unknown>>()(() => ({}));
+/** What was changed in forms, by place. It keeps the name of the first of them. */
+const useForms = createDrafts<object>('briefs');
 
-/** What was changed in a form, while another screen shows; undefined before the first change, and once it is saved. */
-export const useFormDraft = <T>(id: string) => {
-  const form = useForms((forms) => forms[id]) as T | undefined;
-  return [form, (changed: T | undefined) => useForms.setState({ [id]: changed })] as const;
+/**
+ * One rule for all forms: what was written in one stays there until it is saved or discarded, whatever has closed it. Only
+ * what differs from `stored` is kept: all else may change meanwhile, and shows as it is.
+ */
+export const useForm = <T extends object>(place: string, stored: T) => {
+  const changes = useForms((forms) => forms[place]);
+  return {
+    form: { ...stored, ...changes },
+    isChanged: changes !== undefined,
+    /** It may be given the whole form. */
+    change: (more: Partial<T>) =>
+      useForms.setState((forms) => {
+        const isAsStored = ([name, value]: [string, unknown]) =>
+          JSON.stringify(value) === JSON.stringify(stored[name as keyof T]);
+        const left = Object.entries({ ...forms[place], ...more }).filter((entry) => !isAsStored(entry));
+        return { [place]: left.length > 0 ? Object.fromEntries(left) : undefined };
+      }),
+    /** Not what was typed while this was being saved. */
+    forget: () => useForms.setState((forms) => (forms[place] === changes ? { [place]: undefined } : {})),
+  };
 };
+
+/** What waits in a form that does not show. */
+export const waitingIn = <T>(place: string) => useForms.getState()[place] as Partial<T> | undefined;
+
+/** Those of something that was deleted or discarded, with all that belongs to it: its id is a part of their places. */
+export const forgetForms = (owner: string): void =>
+  useForms.setState((forms) => {
+    const others = Object.entries(forms).filter(([place]) => !` ${place} `.includes(` ${owner} `));
+    return Object.fromEntries(others);
+  }, true);

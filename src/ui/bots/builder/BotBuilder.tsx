@@ -1,26 +1,18 @@
 import type { Bot } from '@halvek/shared/domain/bot/bot';
-import { type FormEvent, useEffect, useEffectEvent, useState } from 'react';
+import { type FormEvent, useEffect, useState } from 'react';
 import { BackButton, Button, ipcMessage, takeLostFocus } from '../../kit/index.ts';
 import { useApp } from '../../store/app.ts';
+import { useForm } from '../../store/drafts.ts';
 import { BotCard } from '../gallery/BotCard.tsx';
 import { DeleteBotDialog } from '../gallery/DeleteBotDialog.tsx';
 import { blankProfile, type BotProfile, templateInput } from '../gallery/templates.ts';
-import { cancelBuilder, guardedNav, openGallery, type Prefill, useBots } from '../store/bots.ts';
+import { cancelBuilder, guardedNav, openGallery, placeOfBuilder, type Prefill, useBots } from '../store/bots.ts';
 import { createBot, upsertBot, useBot } from '../store/roster.ts';
 import { openBotChat } from '../store/threads.ts';
 import { useText } from '../texts.ts';
 import { AdvancedSection } from './AdvancedSection.tsx';
 import { CollaborationSection } from './CollaborationSection.tsx';
-import {
-  type BotDraft,
-  buildInput,
-  type DraftErrors,
-  edgeChanges,
-  initialDraft,
-  storedEdges,
-  tooLong,
-  validate,
-} from './draft.ts';
+import { buildInput, type DraftErrors, edgeChanges, initialDraft, storedEdges, tooLong, validate } from './draft.ts';
 import { BehaviorSection, IdentitySection } from './IdentitySections.tsx';
 
 const profileFor = (prefill: Prefill | undefined): BotProfile =>
@@ -34,26 +26,18 @@ export function BotBuilder({ bot: edited, prefill }: { bot: Bot | undefined; pre
   const made = useBot(madeId);
   const bot = edited ?? made;
   const [initial] = useState(() => initialDraft(bot ?? profileFor(prefill), storedEdges(bot?.id, useApp.getState())));
-  const [opened] = useState(() => useBots.getState().builder);
-  const [draft, setDraft] = useState(opened?.draft ?? initial);
+  const place = placeOfBuilder({ botId: edited?.id ?? null, prefill });
+  const { form: draft, isChanged: isDirty, change, forget } = useForm(place, initial);
   const [errors, setErrors] = useState<DraftErrors>({});
   const [saving, setSaving] = useState<'save' | 'chat' | null>(null);
   const [saveError, setSaveError] = useState<string | null>(null);
   const [isDeleting, setDeleting] = useState(false);
-  const change = (fields: Partial<BotDraft>) => setDraft((old) => ({ ...old, ...fields }));
   const input = buildInput(draft, bot ?? blankProfile());
 
-  const isDirty = JSON.stringify(draft) !== JSON.stringify(initial);
   useEffect(() => {
     useBots.setState({ builderDirty: isDirty });
     return () => useBots.setState({ builderDirty: false });
   }, [isDirty]);
-
-  const keepDraft = useEffectEvent(() => {
-    const { builder } = useBots.getState();
-    if (builder && builder.opening === opened?.opening) useBots.setState({ builder: { ...builder, draft } });
-  });
-  useEffect(() => () => keepDraft(), []);
 
   const save = async (then: 'save' | 'chat') => {
     if (saving) return;
@@ -75,6 +59,7 @@ export function BotBuilder({ bot: edited, prefill }: { bot: Bot | undefined; pre
       for (const { from, to, mode } of edgeChanges(id, draft, useApp.getState())) {
         await (mode ? evu.bots.setGrant(from, to, mode) : evu.bots.revokeGrant(from, to));
       }
+      forget();
       if (then === 'chat') void openBotChat(id);
       else openGallery();
     } catch (error) {

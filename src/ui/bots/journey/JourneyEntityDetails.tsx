@@ -9,11 +9,21 @@ import {
 } from '@halvek/shared/domain/bot/journey';
 import { Ban, X } from 'lucide-react';
 import { type ChangeEvent, type SubmitEvent, useId, useState } from 'react';
-import { Badge, Button, ConfirmDialog, Field, fmtDate, IconButton, useReturnFocus } from '../../kit/index.ts';
+import {
+  Badge,
+  Button,
+  ConfirmDialog,
+  DiscardButton,
+  Field,
+  fmtDate,
+  IconButton,
+  useReturnFocus,
+} from '../../kit/index.ts';
+import { useForm } from '../../store/drafts.ts';
 import { Meta } from '../schedules/pieces.tsx';
 import { useText } from '../texts.ts';
 import { CopyKey } from './CopyKey.tsx';
-import { buildEntityPatch, type Edits, entityDraft, entityDraftValid, pendingEdits } from './entityDraft.ts';
+import { buildEntityPatch, type Edits, entityDraft, entityDraftValid } from './entityDraft.ts';
 import { eventText, stageName } from './labels.ts';
 
 interface CardProps {
@@ -21,6 +31,8 @@ interface CardProps {
   playbook: BotJourneyPlaybook | null;
 }
 interface FormProps extends CardProps {
+  /** Where its form is kept until it is saved. */
+  place: string;
   busy: boolean;
   onSave: (patch: BotJourneyEntityPatch) => Promise<boolean>;
   onDelete: () => unknown;
@@ -57,20 +69,16 @@ export function JourneyEntityDetails({ onClose, ...props }: FormProps & { onClos
   );
 }
 
-function EntityForm({ entity, playbook, busy, onSave, onDelete }: FormProps) {
+function EntityForm({ place, entity, playbook, busy, onSave, onDelete }: FormProps) {
   const t = useText();
   const id = useId();
-  const [{ base, edits }, setTyped] = useState<{ base: BotJourneyEntity; edits: Edits }>({ base: entity, edits: {} });
-  // Of what was typed, only that stays which neither the old card held nor the new one holds.
-  if (base !== entity && JSON.stringify(base) !== JSON.stringify(entity))
-    setTyped({ base: entity, edits: pendingEdits(entity, pendingEdits(base, edits)) });
-  const edit = (more: Edits) => setTyped({ base, edits: { ...edits, ...more } });
+  const { form: edits, change: edit, forget } = useForm<Edits>(place, {});
   const draft = entityDraft(entity, edits);
   const patch = buildEntityPatch(entity, edits);
   const canSave = !busy && patch && entityDraftValid(draft);
-  const submit = (event: SubmitEvent) => {
+  const submit = async (event: SubmitEvent) => {
     event.preventDefault();
-    if (canSave) void onSave(patch);
+    if (canSave && (await onSave(patch))) forget();
   };
   const control = (key: Exclude<keyof Edits, 'fields'>) => ({
     id: `${id}-${key}`,
@@ -82,7 +90,8 @@ function EntityForm({ entity, playbook, busy, onSave, onDelete }: FormProps) {
   const isOptedOut = entity.status === 'opted_out';
 
   return (
-    <form className="flex min-h-0 flex-1 flex-col" onSubmit={submit}>
+    // What was typed and taken back is not held against the bot's next change.
+    <form className="flex min-h-0 flex-1 flex-col" onSubmit={submit} onBlur={() => patch || forget()}>
       <div className="panel-body">
         <section className="section grid gap-3">
           <CopyKey value={entity.key} wrap />
@@ -173,11 +182,7 @@ function EntityForm({ entity, playbook, busy, onSave, onDelete }: FormProps) {
         <Button variant="primary" type="submit" disabled={!canSave}>
           {t('bots.journey.detail.save')}
         </Button>
-        {patch && (
-          <Button disabled={busy} onClick={() => setTyped({ base, edits: {} })}>
-            {t('bots.journey.detail.reset')}
-          </Button>
-        )}
+        {patch && <DiscardButton disabled={busy} onDiscard={forget} />}
         <Button variant="outline" disabled={busy || isOptedOut} onClick={() => void onSave({ status: 'opted_out' })}>
           <Ban className="icon" />
           {t('bots.journey.detail.optOut')}

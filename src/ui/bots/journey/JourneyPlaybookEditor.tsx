@@ -12,7 +12,8 @@ import {
 import type { BotScheduleUnit } from '@halvek/shared/domain/bot/schedule';
 import { ArrowDown, ArrowUp, Plus, X } from 'lucide-react';
 import { type SubmitEvent, useId, useState } from 'react';
-import { Button, Dialog, Field, IconButton, Problem, useAction } from '../../kit/index.ts';
+import { Button, Dialog, DiscardButton, Field, IconButton, Problem, useAction } from '../../kit/index.ts';
+import { useForm } from '../../store/drafts.ts';
 import { UNITS } from '../schedules/interval.ts';
 import { useText } from '../texts.ts';
 import {
@@ -24,33 +25,45 @@ import {
   emptyStage,
   type FieldDraft,
   moveRow,
+  type PlaybookDraft,
   type PlaybookDraftErrors,
   type StageDraft,
   validateDraft,
+  withAdded,
 } from './playbookDraft.ts';
 
 /** Beyond a name's limit, so that the person is told instead of being cut off. */
 const TYPED_MAX = 60;
 
 interface EditorProps {
+  /** Where it is kept until it is saved. */
+  place: string;
   journey: BotJourneyView;
   onSave: (input: BotJourneyPlaybookInput) => Promise<unknown>;
   onClose: () => void;
 }
 
-export function JourneyPlaybookEditor({ journey: { playbook, counts }, onSave, onClose }: EditorProps) {
+export function JourneyPlaybookEditor({ place, journey: { playbook, counts }, onSave, onClose }: EditorProps) {
   const t = useText();
   const id = useId();
   const { busy, error, run } = useAction();
-  const [draft, setDraft] = useState(() => draftFromPlaybook(playbook));
+  const [stored] = useState(() => draftFromPlaybook(playbook));
+  const { form, isChanged, change, forget } = useForm<{ draft?: PlaybookDraft }>(place, {});
+  const draft = form.draft ? withAdded(form.draft, stored) : stored;
+  const edit = (part: Partial<PlaybookDraft>) => change({ draft: { ...draft, ...part, known: stored.known } });
   const errors = validateDraft(draft);
   const canSave = !busy && draftIsValid(errors) && draftIsDirty(draft, playbook);
   const submit = async (event: SubmitEvent) => {
     event.preventDefault();
-    if (canSave && (await run(() => onSave(draftToInput(draft))))) onClose();
+    if (!canSave || !(await run(() => onSave(draftToInput(draft))))) return;
+    forget();
+    onClose();
   };
   const footer = (
     <>
+      {isChanged && draftIsDirty(draft, playbook) && (
+        <DiscardButton className="mr-auto" disabled={busy} onDiscard={forget} />
+      )}
       <Button disabled={busy} onClick={onClose}>
         {t('bots.journey.playbook.cancel')}
       </Button>
@@ -69,9 +82,9 @@ export function JourneyPlaybookEditor({ journey: { playbook, counts }, onSave, o
           rows={draft.stages}
           errors={errors.perStage}
           cards={new Map(Object.entries(counts.byStage))}
-          onChange={(stages) => setDraft({ ...draft, stages })}
+          onChange={(stages) => edit({ stages })}
         />
-        <Fields rows={draft.fields} errors={errors.perField} onChange={(fields) => setDraft({ ...draft, fields })} />
+        <Fields rows={draft.fields} errors={errors.perField} onChange={(fields) => edit({ fields })} />
         <Field
           id={`${id}-new`}
           label={t('bots.journey.playbook.maxNewLabel')}
@@ -83,7 +96,7 @@ export function JourneyPlaybookEditor({ journey: { playbook, counts }, onSave, o
             inputMode="numeric"
             aria-invalid={errors.maxNew}
             value={draft.maxNewPerRun}
-            onChange={({ target }) => setDraft({ ...draft, maxNewPerRun: target.value })}
+            onChange={({ target }) => edit({ maxNewPerRun: target.value })}
           />
         </Field>
       </form>

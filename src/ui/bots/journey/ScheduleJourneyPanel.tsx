@@ -2,6 +2,7 @@ import type { BotJourneyEntityPatch, BotJourneyEntitySummary } from '@halvek/sha
 import { Columns3, Route } from 'lucide-react';
 import { useCallback, useMemo, useState } from 'react';
 import { Button, ConfirmDialog, Problem, useAction } from '../../kit/index.ts';
+import { forgetForms } from '../../store/drafts.ts';
 import { NotLoaded, type PanelProps, SwitchStrip, ViewHead } from '../schedules/pieces.tsx';
 import { useText } from '../texts.ts';
 import { type JourneyColumn, moveTargetPatch } from './columns.ts';
@@ -25,6 +26,7 @@ export function ScheduleJourneyPanel({ bot, schedule: { id, name }, onBack }: Pa
   const { busy, error, run, clearError } = useAction();
   const journey = view.data;
   const isOn = !journey?.disabledByUser; // before the first columns, too: the bot may make them
+  const place = `${bot.id} ${id}`;
   const opened = card.data?.id === openId ? card.data : null;
   // The same object for as long as it says the same, or every reload would draw all cards.
   const playbookText = JSON.stringify(journey?.playbook ?? null);
@@ -108,11 +110,16 @@ export function ScheduleJourneyPanel({ bot, schedule: { id, name }, onBack }: Pa
             {opened && (
               <JourneyEntityDetails
                 key={opened.id}
+                place={`${place} cards ${opened.id}`}
                 entity={opened}
                 playbook={playbook}
                 busy={busy}
                 onSave={(patch) => run(() => update(opened.id, patch).then(card.change))}
-                onDelete={() => evu.bots.journeyEntityDelete(id, opened.id).then(() => setOpenId(null))}
+                onDelete={async () => {
+                  await evu.bots.journeyEntityDelete(id, opened.id);
+                  forgetForms(opened.id);
+                  setOpenId(null);
+                }}
                 onClose={() => setOpenId(null)}
               />
             )}
@@ -125,6 +132,7 @@ export function ScheduleJourneyPanel({ bot, schedule: { id, name }, onBack }: Pa
           {dialog === 'columns' && (
             <JourneyPlaybookEditor
               key={playbook?.updatedAt}
+              place={`${place} columns`}
               journey={journey}
               onSave={(input) => evu.bots.journeyPlaybookSet(id, input).then(view.change)}
               onClose={() => setDialog(null)}
@@ -135,6 +143,7 @@ export function ScheduleJourneyPanel({ bot, schedule: { id, name }, onBack }: Pa
               optOuts={journey.suppressedCount}
               onConfirm={async (keepOptOuts) => {
                 view.change(await evu.bots.journeyClear(id, keepOptOuts));
+                forgetForms(`${id} cards`);
                 setOpenId(null);
                 setFilters(NO_FILTERS);
               }}

@@ -29,24 +29,39 @@ export interface FieldDraft {
   label: string;
 }
 export interface PlaybookDraft {
+  /** The saved rows that there were when it was last changed. */
+  known: string[];
   stages: StageDraft[];
   fields: FieldDraft[];
   maxNewPerRun: string;
 }
 
-let rowsMade = 0;
-const newKey = () => `new:${++rowsMade}`; // no stage id has a colon
+const newKey = () => `new:${crypto.randomUUID()}`; // no stage id has a colon
 export const emptyStage = (): StageDraft => ({ localKey: newKey(), name: '', goal: '', value: '0', unit: 'days' });
 export const emptyField = (): FieldDraft => ({ localKey: newKey(), label: '' });
 
+const fieldKey = ({ key }: BotJourneyField) => `field:${key}`;
+
 export const draftFromPlaybook = (playbook: BotJourneyPlaybook | null): PlaybookDraft => ({
+  known: playbook ? [...playbook.stages.map(({ id }) => id), ...playbook.fields.map(fieldKey)] : [],
   stages: playbook?.stages.map(({ id, name, goal, minWaitMinutes }) => {
     const { value, unit } = splitWait(minWaitMinutes);
     return { localKey: id, id, name, goal, value: String(value), unit };
   }) ?? [emptyStage(), emptyStage()],
-  fields: playbook?.fields.map((field) => ({ localKey: field.key, ...field })) ?? [],
+  fields: playbook?.fields.map((field) => ({ localKey: fieldKey(field), ...field })) ?? [],
   maxNewPerRun: String(playbook?.maxNewPerRun ?? BOT_JOURNEY_DEFAULT_MAX_NEW_PER_RUN),
 });
+
+/** With what the bot has added since these rows were changed: saving them would take it away again. */
+export const withAdded = (draft: PlaybookDraft, latest: PlaybookDraft): PlaybookDraft => {
+  const isAdded = ({ localKey }: { localKey: string }) =>
+    latest.known.includes(localKey) && !draft.known.includes(localKey);
+  return {
+    ...draft,
+    stages: [...draft.stages, ...latest.stages.filter(isAdded)],
+    fields: [...draft.fields, ...latest.fields.filter(isAdded)],
+  };
+};
 
 const parseWhole = (text: string): number | null => (/^\d+$/.test(text.trim()) ? Number(text) : null);
 

@@ -4,9 +4,10 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { refuse, type Replies } from '../../fakeBridge/fakeBridge.ts';
 import { aHop, sampleBots } from '../../fakeBridge/sampleBots.ts';
 import { createSampleBridge } from '../../fakeBridge/sampleBridge.ts';
-import { aCard, aSchedule, sampleHarness } from '../../fakeBridge/schedules.ts';
+import { aCard, aSchedule, sampleHarness, samplePlaybook } from '../../fakeBridge/schedules.ts';
 import { aLoginRequest } from '../../fakeBridge/webSessions.ts';
 import { useApp } from '../../store/app.ts';
+import { forgetForms } from '../../store/drafts.ts';
 import { removeSchedule, reset, setSchedules, useBots } from '../store/bots.ts';
 import { BotSchedules } from './BotSchedules.tsx';
 
@@ -14,6 +15,7 @@ afterEach(() => {
   vi.useRealTimers();
   cleanup();
   reset();
+  forgetForms('leads');
 });
 
 const show = (replies: Replies = {}) => {
@@ -55,7 +57,7 @@ test('bad input is named under its field, and the draft stays', async () => {
   expect(screen.getAllByText('every 2 hours')).toHaveLength(2);
 });
 
-test('a half-written schedule waits for the next try, until the person cancels it', async () => {
+test('a half-written schedule waits for the next try, until the person discards it', async () => {
   show();
   await press('New schedule');
   fill('Briefing', 'Each morning, read');
@@ -63,8 +65,8 @@ test('a half-written schedule waits for the next try, until the person cancels i
   expect(screen.queryByRole('dialog')).toBeNull();
   await press('New schedule');
   expect(screen.getByLabelText('Briefing')).toHaveProperty('value', 'Each morning, read');
-  await press('Cancel');
-  await press('New schedule');
+  await press('Discard changes');
+  await press('Confirm discard');
   expect(screen.getByLabelText('Briefing')).toHaveProperty('value', '');
 });
 
@@ -223,6 +225,51 @@ test('a burst of pushes loads the board four times a second, and once after the 
   expect(inputs('bots:journeyEntities')).toHaveLength(1 + 4);
   await act(() => vi.advanceTimersByTimeAsync(5000));
   expect(inputs('bots:journeyEntities')).toHaveLength(1 + 5);
+});
+
+test('what was written on a card waits while another one shows', async () => {
+  const { inputs } = show();
+  await press('Journey');
+  await press('Ana');
+  fireEvent.change(await screen.findByLabelText('Notes'), { target: { value: 'Call on Monday' } });
+  await press('Bruno');
+  await waitFor(() => expect(screen.getByLabelText('Notes')).toHaveProperty('value', ''));
+  await press('Ana');
+  await screen.findByDisplayValue('Call on Monday');
+  await press('Save');
+  await waitFor(() => expect(screen.queryByText('Discard changes')).toBeNull());
+  expect(inputs('bots:journeyEntityUpdate')).toMatchObject([{ entityId: 'Ana', patch: { notes: 'Call on Monday' } }]);
+});
+
+test('half-written columns wait beside those that the bot adds meanwhile', async () => {
+  const bridge = createSampleBridge(sampleBots);
+  bridge.install();
+  const journey = await bridge.evu.bots.journey('leads');
+  let playbook = samplePlaybook;
+  const { inputs, boardChanged } = show({
+    'bots:journey': () => ({ ...journey, playbook }),
+    'bots:journeyPlaybookSet': () => ({ ...journey, playbook }),
+  });
+  await press('Journey');
+  await press('Edit columns');
+  fill('Goal of column 2', 'They know our name');
+  await press('Remove field 2');
+  fireEvent.keyDown(screen.getByLabelText('Goal of column 2'), { key: 'Escape' });
+  const stages = [...playbook.stages, { id: 'thank', name: 'Thank', goal: '', minWaitMinutes: 0 }];
+  playbook = { ...playbook, stages, updatedAt: 1 };
+  boardChanged();
+  await screen.findByRole('region', { name: 'Thank' });
+  await press('Edit columns');
+  await press('Save columns');
+  await waitFor(() => expect(screen.queryByRole('dialog')).toBeNull());
+  const [sent] = inputs('bots:journeyPlaybookSet');
+  expect(sent!.playbook.stages.map(({ id, goal }) => `${id}: ${goal}`)).toEqual([
+    'visit: ',
+    'engage: They know our name',
+    'invite: ',
+    'thank: ',
+  ]);
+  expect(sent!.playbook.fields).toEqual([{ key: 'company', label: 'Company' }]);
 });
 
 test('the columns editor keeps ids and keys, holds a column with cards, and shows a refusal itself', async () => {

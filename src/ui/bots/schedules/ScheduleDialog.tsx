@@ -1,11 +1,21 @@
 import { MAX_BOT_MESSAGE } from '@halvek/shared/domain/bot/bot';
 import { type BotSchedule, type BotScheduleUnit, MAX_BOT_SCHEDULE_NAME } from '@halvek/shared/domain/bot/schedule';
 import { type SubmitEvent, useId, useState } from 'react';
-import { Button, describedBy, Dialog, Field, parseBrowserError, Problem, Toggle, useAction } from '../../kit/index.ts';
-import { useFormDraft } from '../../store/drafts.ts';
+import {
+  Button,
+  describedBy,
+  Dialog,
+  DiscardButton,
+  Field,
+  parseBrowserError,
+  Problem,
+  Toggle,
+  useAction,
+} from '../../kit/index.ts';
+import { useForm } from '../../store/drafts.ts';
 import { upsertSchedule } from '../store/bots.ts';
 import { useText } from '../texts.ts';
-import { draftToInput, hasErrors, type ScheduleDraft, scheduleDraft, validateDraft } from './draft.ts';
+import { draftToInput, hasErrors, scheduleDraft, validateDraft } from './draft.ts';
 import { UNITS } from './interval.ts';
 
 interface ScheduleDialogProps {
@@ -18,16 +28,11 @@ interface ScheduleDialogProps {
 export function ScheduleDialog({ botId, schedule, onClose }: ScheduleDialogProps) {
   const t = useText();
   const id = useId();
-  const [edited, edit] = useFormDraft<Partial<ScheduleDraft>>(schedule?.id ?? `new schedule of ${botId}`);
-  const draft = { ...scheduleDraft(schedule), ...edited }; // it may be switched off in the list meanwhile
+  const place = `${botId} ${schedule?.id ?? 'new schedule'}`;
+  const { form: draft, isChanged, change, forget } = useForm(place, scheduleDraft(schedule));
   const [attempted, setAttempted] = useState(false);
   const { busy, error: saveError, run } = useAction();
-  const change = (part: Partial<ScheduleDraft>) => edit({ ...edited, ...part });
   const errors = validateDraft(draft);
-  const leave = () => {
-    edit(undefined);
-    onClose();
-  };
 
   const save = async () => {
     const input = draftToInput(draft, schedule);
@@ -41,7 +46,9 @@ export function ScheduleDialog({ botId, schedule, onClose }: ScheduleDialogProps
   const submit = async (event: SubmitEvent) => {
     event.preventDefault();
     setAttempted(true);
-    if (!busy && !hasErrors(errors) && (await run(save))) leave();
+    if (busy || hasErrors(errors) || !(await run(save))) return;
+    forget();
+    onClose();
   };
 
   /** What a field and its control need, to be read out together. */
@@ -70,7 +77,8 @@ export function ScheduleDialog({ botId, schedule, onClose }: ScheduleDialogProps
 
   const footer = (
     <>
-      <Button disabled={busy} onClick={leave}>
+      {isChanged && <DiscardButton className="mr-auto" disabled={busy} onDiscard={forget} />}
+      <Button disabled={busy} onClick={onClose}>
         {t('bots.schedules.form.cancel')}
       </Button>
       <Button variant="primary" type="submit" form={id} disabled={busy}>
@@ -80,10 +88,8 @@ export function ScheduleDialog({ botId, schedule, onClose }: ScheduleDialogProps
     </>
   );
   const title = t(schedule ? 'bots.schedules.form.editTitle' : 'bots.schedules.form.createTitle');
-  // A half-written one waits for the next "New schedule"; of a saved one, changes that nobody sees would pass for saved.
-  const close = schedule ? leave : onClose;
   return (
-    <Dialog title={title} width={520} busy={busy} onClose={close} footer={footer}>
+    <Dialog title={title} width={520} busy={busy} onClose={onClose} footer={footer}>
       <form id={id} className="grid gap-4" noValidate onSubmit={submit}>
         <Field {...name.frame}>
           <input

@@ -5,8 +5,7 @@ import type { BotDelegation } from '@halvek/shared/domain/bot/delegation';
 import type { BotSchedule } from '@halvek/shared/domain/bot/schedule';
 import { create } from 'zustand';
 import { useApp } from '../../store/app.ts';
-import { createDrafts } from '../../store/drafts.ts';
-import type { BotDraft } from '../builder/draft.ts';
+import { createDrafts, forgetForms } from '../../store/drafts.ts';
 
 export type RoleFilter = 'all' | 'coordinator' | 'specialist';
 export type TemplateId = 'secretary' | 'flights' | 'research';
@@ -20,9 +19,11 @@ export interface Builder {
   prefill?: Prefill | undefined;
   /** The chat to go back to. */
   origin: { botId: string } | null;
-  /** What was typed, while another screen of the app shows. */
-  draft?: BotDraft;
 }
+
+/** Where its form is kept. Each template has one. */
+export const placeOfBuilder = ({ botId, prefill }: Pick<Builder, 'botId' | 'prefill'>): string =>
+  botId ? `${botId} profile` : `new bot ${prefill && 'template' in prefill ? prefill.template : 'blank'}`;
 
 export interface Thread {
   /** Oldest first. */
@@ -179,9 +180,10 @@ export const guardedNav = (go: () => unknown): void => {
 };
 
 export const resolvePendingNav = (proceed: boolean): void => {
-  const { pendingNav } = get();
+  const { pendingNav, builder } = get();
   set({ pendingNav: null });
   if (!proceed || !pendingNav) return;
+  if (builder) forgetForms(placeOfBuilder(builder));
   set({ builderDirty: false });
   pendingNav();
 };
@@ -220,5 +222,7 @@ export const upsertSchedule = (schedule: BotSchedule): void =>
       ? {}
       : { schedules: { ...schedules, [schedule.id]: schedule } },
   );
-export const removeSchedule = (scheduleId: string): void =>
+export const removeSchedule = (scheduleId: string): void => {
   set(({ schedules }) => ({ schedules: without(schedules, scheduleId) }));
+  forgetForms(scheduleId);
+};

@@ -1,13 +1,13 @@
 import type { TaughtSkill } from '@halvek/shared/domain/teach/skill';
 import { GraduationCap } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
-import { Button, LoadingLines, useAction, useQuery } from '../../kit/index.ts';
-import { useFormDraft } from '../../store/drafts.ts';
+import { Button, DiscardButton, LoadingLines, useAction, useQuery } from '../../kit/index.ts';
+import { useForm } from '../../store/drafts.ts';
 import { Meta, ViewHead } from '../schedules/pieces.tsx';
 import { useText } from '../texts.ts';
 import { FormPage } from './FormPage.tsx';
 import { SkillBotsPicker, SkillEditor } from './SkillEditor.tsx';
-import { formFrom, isDirty, isValid, type SkillForm, toInput } from './skillForm.ts';
+import { formFrom, isDirty, isValid, toInput } from './skillForm.ts';
 import { explained } from './teachCalls.ts';
 
 export function TaughtSkillPanel({ skillId, onBack }: { skillId: string; onBack: () => void }) {
@@ -50,14 +50,9 @@ interface SkillSheetProps {
 function SkillSheet({ skill, onStored, head }: SkillSheetProps) {
   const t = useText();
   const { busy, error, run } = useAction();
-  const [edited, edit] = useFormDraft<Partial<SkillForm>>(skill.id);
-  const form = { ...formFrom(skill), ...edited };
-  /** Keeps only what was changed here: the skill may be renamed in the list meanwhile. */
-  const change = (changed: SkillForm) => {
-    const isChanged = (key: string) => changed[key as keyof SkillForm] !== form[key as keyof SkillForm];
-    edit({ ...edited, ...Object.fromEntries(Object.entries(changed).filter(([key]) => isChanged(key))) });
-  };
-  const [botIds = skill.botIds, setBotIds] = useFormDraft<string[]>(`bots of ${skill.id}`);
+  const { form, change, forget } = useForm(`skill ${skill.id}`, formFrom(skill));
+  const bots = useForm(`skill ${skill.id} bots`, { botIds: skill.botIds });
+  const { botIds } = bots.form;
   const [showErrors, setShowErrors] = useState(false);
   const [saved, setSaved] = useState(false);
   const botsChanged = new Set(botIds).symmetricDifference(new Set(skill.botIds)).size > 0;
@@ -68,12 +63,12 @@ function SkillSheet({ skill, onStored, head }: SkillSheetProps) {
       // Taken over at once: the same patch would be refused a second time, should the bots fail.
       const stored = await explained(evu.bots.taughtSkillUpdate(skill.id, toInput(form)));
       onStored(stored);
-      edit(undefined);
+      forget();
     }
     if (botsChanged) {
       const stored = await explained(evu.bots.taughtSkillSetBots(skill.id, botIds));
       onStored(stored);
-      setBotIds(undefined);
+      bots.forget();
     }
   };
   const submit = async () => {
@@ -88,6 +83,15 @@ function SkillSheet({ skill, onStored, head }: SkillSheetProps) {
           <span className="accent ml-auto" role="status">
             {saved && !dirty && t('bots.teach.skill.saved')}
           </span>
+          {dirty && (
+            <DiscardButton
+              disabled={busy}
+              onDiscard={() => {
+                forget();
+                bots.forget();
+              }}
+            />
+          )}
           <Button variant="primary" disabled={busy || !dirty} onClick={submit}>
             {busy && <i className="spinner" />}
             {t('bots.teach.skill.save')}
@@ -101,7 +105,7 @@ function SkillSheet({ skill, onStored, head }: SkillSheetProps) {
           <Meta label={t('bots.teach.skill.compiledBy')} value={t(`bots.teach.skill.compiled.${skill.compiledBy}`)} />
         </dl>
         <SkillEditor value={form} onChange={change} showErrors={showErrors} compiledBy={skill.compiledBy} />
-        <SkillBotsPicker value={botIds} onChange={setBotIds} />
+        <SkillBotsPicker value={botIds} onChange={(chosen) => bots.change({ botIds: chosen })} />
         <details>
           <summary className="ink">{t('bots.teach.skill.markdown')}</summary>
           <pre className="card raw-text mt-2 max-h-96 overflow-auto" tabIndex={0}>

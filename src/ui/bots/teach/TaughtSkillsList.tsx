@@ -3,6 +3,7 @@ import { Check, GraduationCap, Trash2 } from 'lucide-react';
 import { type SubmitEvent, useId, useState } from 'react';
 import { Button, ConfirmDialog, Dialog, Field, fmtDate, IconButton, useAction } from '../../kit/index.ts';
 import { useApp } from '../../store/app.ts';
+import { forgetForms } from '../../store/drafts.ts';
 import { BotAvatar } from '../BotAvatar.tsx';
 import { NotLoaded } from '../schedules/pieces.tsx';
 import { useText } from '../texts.ts';
@@ -105,7 +106,11 @@ function SkillRow({ skill, onOpen, onChanged }: SkillProps & { onOpen: () => voi
           title={t('bots.teach.delete.title', { name })}
           confirm={t('bots.teach.delete.confirm')}
           cancel={t('bots.teach.cancel')}
-          onConfirm={() => explained(evu.bots.taughtSkillDelete(id)).then(onChanged)}
+          onConfirm={async () => {
+            await explained(evu.bots.taughtSkillDelete(id));
+            forgetForms(id);
+            onChanged();
+          }}
           onClose={close}
         >
           {t('bots.teach.delete.body')} {botIds.length > 0 && t('bots.teach.delete.bots', { count: botIds.length })}

@@ -3,11 +3,11 @@ import type { TaughtSkill, TeachSkillDraft } from '@halvek/shared/domain/teach/s
 import { RotateCcw, Save, Trash2, TriangleAlert } from 'lucide-react';
 import { useState } from 'react';
 import { Button, ConfirmDialog, Problem, takeLostFocus, useAction } from '../../kit/index.ts';
-import { useFormDraft } from '../../store/drafts.ts';
+import { useForm } from '../../store/drafts.ts';
 import { useText } from '../texts.ts';
 import { FormPage } from './FormPage.tsx';
 import { SkillBotsPicker, SkillEditor } from './SkillEditor.tsx';
-import { formFrom, isDirty, isValid, type SkillForm, toInput } from './skillForm.ts';
+import { formFrom, isDirty, isValid, toInput } from './skillForm.ts';
 import { explained } from './teachCalls.ts';
 
 export type Leaving = 'discard' | 'rerecord';
@@ -25,8 +25,8 @@ export function TeachReview({
 }: FinishedProps & { draft: TeachSkillDraft; onSaved: (skill: TaughtSkill) => void }) {
   const t = useText();
   const { busy, error, run } = useAction();
-  const [edited, edit] = useFormDraft<{ form: SkillForm; botIds: string[] }>(recording.id);
-  const { form, botIds } = edited ?? { form: formFrom(draft), botIds: [] };
+  const { form: edited, change, forget } = useForm(recording.id, { ...formFrom(draft), botIds: [] as string[] });
+  const { botIds, ...form } = edited;
   const [showErrors, setShowErrors] = useState(false);
   const [leaving, setLeaving] = useState<Leaving | null>(null);
   const save = () => {
@@ -34,7 +34,7 @@ export function TeachReview({
     if (!isValid(form)) return;
     void run(async () => {
       const skill = await explained(evu.bots.teachSave(recording.id, toInput(form), botIds));
-      edit(undefined);
+      forget();
       onSaved(skill);
     });
   };
@@ -59,19 +59,14 @@ export function TeachReview({
           {t('bots.teach.review.recordedAs')} <span className="ink">{recording.description}</span>
         </p>
       </header>
-      <SkillEditor
-        value={form}
-        onChange={(changed) => edit({ form: changed, botIds })}
-        showErrors={showErrors}
-        compiledBy={draft.compiledBy}
-      />
-      <SkillBotsPicker value={botIds} onChange={(chosen) => edit({ form, botIds: chosen })} />
+      <SkillEditor value={form} onChange={change} showErrors={showErrors} compiledBy={draft.compiledBy} />
+      <SkillBotsPicker value={botIds} onChange={(chosen) => change({ botIds: chosen })} />
       {leaving && (
         <ConfirmDialog
           title={t(`bots.teach.review.confirm.${leaving}.title`)}
           confirm={t(`bots.teach.review.confirm.${leaving}.go`)}
           cancel={t('bots.teach.review.confirm.back')}
-          onConfirm={() => onLeave(leaving).then(() => edit(undefined))}
+          onConfirm={() => onLeave(leaving).then(forget)}
           onClose={() => setLeaving(null)}
         >
           <p>{t(`bots.teach.review.confirm.${leaving}.body`)}</p>

@@ -146,7 +146,6 @@ export const journey = {
     notes: 'Notes',
     fields: 'Fields',
     save: 'Save',
-    reset: 'Discard changes',
     optOut: 'Opted out',
     delete: 'Delete',
     reopenWarning: 'This card asked not to be contacted. Changing its status lets your bots contact it again.',

@@ -150,7 +150,6 @@ export const journey: Translation<typeof en> = {
     notes: 'Notas',
     fields: 'Campos',
     save: 'Salvar',
-    reset: 'Descartar alterações',
     optOut: 'Não quer contato',
     delete: 'Excluir',
     reopenWarning: 'Este cartão pediu para não ser contatado. Mudar o status deixa seus bots contatá-lo de novo.',
