@@ -34,20 +34,27 @@ test.skipIf(lacks('realKeys'))('the app asks before it closes over work in a web
     await app.click('Stay');
     await app.waitFor(`document.querySelector('[role=dialog]') === null`);
   };
+  /** As the keyboard passes from the window to the page, a key is lost that follows the click at once: then once more. */
+  const write = async (text: string) => {
+    await page.click('textarea');
+    const tried = async () => {
+      await page.press('Control+a');
+      await (text ? page.type(text) : page.press('Backspace'));
+      return page.evaluate('document.querySelector("textarea").value');
+    };
+    await expect.poll(tried).toBe(text);
+  };
   const byDesktop = () => display.xdotool('key', 'alt+F4');
 
   await page.click('Draw');
   await stayAfter(byDesktop);
   await page.evaluate('onbeforeunload = null');
-  await page.click('textarea');
-  await page.type('My long report');
+  await write('My long report');
   await stayAfter(byDesktop);
   await stayAfter(() => app.click('Close', { patience: 10_000 }));
   expect(await page.evaluate('document.querySelector("textarea").value')).toBe('My long report');
 
-  await page.click('textarea');
-  await page.press('Control+a');
-  await page.press('Backspace');
+  await write('');
   await expect.poll(unsaved).toEqual([]);
   await byDesktop();
   expect(await app.end).toBe(0);
