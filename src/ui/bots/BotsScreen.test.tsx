@@ -371,6 +371,37 @@ test('a half-written bot outlives a visit to another screen, but not its discard
   expect(screen.getByLabelText('Name')).toHaveProperty('value', '');
 });
 
+test('a half-written bot keeps clear of the one that is offered, and both are found again', async () => {
+  const { push } = show();
+  const shown = () =>
+    ['Name', 'What is it great at?'].map((label) => screen.getByLabelText<HTMLInputElement>(label).value);
+  const elsewhere = () => {
+    cleanup();
+    reset(); // as at a start of the app
+    render(<BotsScreen />);
+  };
+  await press('New bot');
+  fill('Name', 'Rail');
+  elsewhere();
+  await openAtlas();
+  push(...started, { type: 'directory.searched', query: 'cheap flights', matches: [], declined: [] });
+  await press('Create a specialist');
+  expect(shown()).toEqual(['', 'cheap flights']);
+  fill('Name', 'Wings');
+  for (const begun of [
+    ['Rail', ''],
+    ['Wings', 'cheap flights'],
+    ['', ''],
+  ]) {
+    elsewhere();
+    await press('New bot');
+    expect(shown()).toEqual(begun);
+    if (!begun[0]) break;
+    await press('Cancel');
+    await press('Discard changes');
+  }
+});
+
 test('the demo team knows each other, and its first question stands ready', async () => {
   const { inputs } = show({}, { bots: [], botConversations: [], botDelegations: [] });
   await press('Try the demo team');

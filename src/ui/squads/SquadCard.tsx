@@ -3,6 +3,7 @@ import { Copy, type LucideIcon, Pencil, Plus, Trash2 } from 'lucide-react';
 import { useRef, useState } from 'react';
 import { Badge, Button, IconButton, ipcCode, Problem, TierBadge, useHandOnFocus, useTwoClicks } from '../kit/index.ts';
 import { useApp } from '../store/app.ts';
+import { forgetDraftsOf } from '../store/drafts.ts';
 import { useText } from '../texts.ts';
 
 interface SquadCardProps {
@@ -81,9 +82,10 @@ function DeleteAction({ squadId, onError }: { squadId: string; onError: (text: s
   const t = useText();
   const { armed, press, disarm } = useTwoClicks(() => {
     onError(null);
-    evu.squad.delete(squadId).catch((error: unknown) => {
-      onError(t(ipcCode(error) === 'SQUAD_IN_USE' ? 'squads.deleteInUse' : 'squads.deleteFailed'));
-    }); // deleted, its card goes with the next list of squads
+    evu.squad.delete(squadId).then(
+      () => forgetDraftsOf(squadId), // its card goes with the next list of squads
+      (error: unknown) => onError(t(ipcCode(error) === 'SQUAD_IN_USE' ? 'squads.deleteInUse' : 'squads.deleteFailed')),
+    );
   });
   const label = armed ? t('squads.deleteConfirm') : t('squads.delete');
   return (

@@ -141,6 +141,17 @@ test('a squad at work is not deleted, and says why on its card', async () => {
   expect((await mine.findByRole('alert')).textContent).toMatch(/still referenced by a mission/);
 });
 
+test('a deleted squad takes along the briefs for it', async () => {
+  open({ 'squad:delete': { removed: true } });
+  fireEvent.click(card('Night shift').getByRole('button', { name: 'Run this squad' }));
+  type('Brief', 'Build a');
+  press('Cancel');
+  expect(localStorage.getItem('evu.drafts.briefs')).toMatch('Build a');
+  for (const name of ['Delete squad', 'Confirm delete'])
+    fireEvent.click(card('Night shift').getByRole('button', { name }));
+  await waitFor(() => expect(localStorage.getItem('evu.drafts.briefs')).not.toMatch('Build a'));
+});
+
 test('a half-written brief, its picture and its budget outlive a look at another screen or squad, until the person discards it', async () => {
   open();
   const run = () => fireEvent.click(card('Night shift').getByRole('button', { name: 'Run this squad' }));

@@ -3,8 +3,8 @@ import { useCallback } from 'react';
 import { create, useStore } from 'zustand';
 import { type AppState, useApp } from './app.ts';
 
-/** Where what has no owner is kept: a form for something new, and the taught skills, which the state does not list. */
-const OWNERLESS = ['new', 'skill'];
+/** With these begin the places of forms for something new, or for what the state does not list. */
+const OWNERLESS = ['new', 'skill', 'account', 'version'];
 
 /**
  * Nobody sees a text again whose mission, bot, open question, squad or project is gone, and it must not stay on the disk.
@@ -98,10 +98,13 @@ export const useForm = <T extends object>(place: string, stored: T) => {
 
 /** What waits in a form that does not show. */
 export const waitingIn = <T>(place: string) => useForms.getState()[place] as Partial<T> | undefined;
+/** The place of the first form that waits behind this beginning. */
+export const waitingBehind = (beginning: string): string | undefined =>
+  Object.entries(useForms.getState()).find(([place, changes]) => changes && place.startsWith(beginning))?.[0];
 
-/** Those of something that was deleted or discarded, with all that belongs to it: its id is a part of their places. */
-export const forgetForms = (owner: string): void =>
-  useForms.setState((forms) => {
-    const others = Object.entries(forms).filter(([place]) => !` ${place} `.includes(` ${owner} `));
-    return Object.fromEntries(others);
-  }, true);
+/** All that was written for something that is deleted now, or discarded: its id is a part of the places. */
+export const forgetDraftsOf = (owner: string): void => {
+  const isOthers = ([place]: [string, unknown]) => !` ${place} `.includes(` ${owner} `);
+  for (const store of [useForms, useDrafts, useDraftFiles] as (typeof useForms)[])
+    store.setState((drafts) => Object.fromEntries(Object.entries(drafts).filter(isOthers)), true);
+};

@@ -2,7 +2,7 @@ import type { BotJourneyEntityPatch, BotJourneyEntitySummary } from '@halvek/sha
 import { Columns3, Route } from 'lucide-react';
 import { useCallback, useMemo, useState } from 'react';
 import { Button, ConfirmDialog, Problem, useAction } from '../../kit/index.ts';
-import { forgetForms } from '../../store/drafts.ts';
+import { forgetDraftsOf } from '../../store/drafts.ts';
 import { NotLoaded, type PanelProps, SwitchStrip, ViewHead } from '../schedules/pieces.tsx';
 import { useText } from '../texts.ts';
 import { type JourneyColumn, moveTargetPatch } from './columns.ts';
@@ -117,7 +117,7 @@ export function ScheduleJourneyPanel({ bot, schedule: { id, name }, onBack }: Pa
                 onSave={(patch) => run(() => update(opened.id, patch).then(card.change))}
                 onDelete={async () => {
                   await evu.bots.journeyEntityDelete(id, opened.id);
-                  forgetForms(opened.id);
+                  forgetDraftsOf(opened.id);
                   setOpenId(null);
                 }}
                 onClose={() => setOpenId(null)}
@@ -143,7 +143,7 @@ export function ScheduleJourneyPanel({ bot, schedule: { id, name }, onBack }: Pa
               optOuts={journey.suppressedCount}
               onConfirm={async (keepOptOuts) => {
                 view.change(await evu.bots.journeyClear(id, keepOptOuts));
-                forgetForms(`${id} cards`);
+                forgetDraftsOf(`${id} cards`);
                 setOpenId(null);
                 setFilters(NO_FILTERS);
               }}

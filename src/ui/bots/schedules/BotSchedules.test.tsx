@@ -7,7 +7,7 @@ import { createSampleBridge } from '../../fakeBridge/sampleBridge.ts';
 import { aCard, aSchedule, sampleHarness, samplePlaybook } from '../../fakeBridge/schedules.ts';
 import { aLoginRequest } from '../../fakeBridge/webSessions.ts';
 import { useApp } from '../../store/app.ts';
-import { forgetForms } from '../../store/drafts.ts';
+import { forgetDraftsOf } from '../../store/drafts.ts';
 import { removeSchedule, reset, setSchedules, useBots } from '../store/bots.ts';
 import { BotSchedules } from './BotSchedules.tsx';
 
@@ -15,7 +15,7 @@ afterEach(() => {
   vi.useRealTimers();
   cleanup();
   reset();
-  forgetForms('leads');
+  forgetDraftsOf('leads');
 });
 
 const show = (replies: Replies = {}) => {

@@ -5,7 +5,7 @@ import type { BotDelegation } from '@halvek/shared/domain/bot/delegation';
 import type { BotSchedule } from '@halvek/shared/domain/bot/schedule';
 import { create } from 'zustand';
 import { useApp } from '../../store/app.ts';
-import { createDrafts, forgetForms } from '../../store/drafts.ts';
+import { createDrafts, forgetDraftsOf, waitingBehind, waitingIn } from '../../store/drafts.ts';
 
 export type RoleFilter = 'all' | 'coordinator' | 'specialist';
 export type TemplateId = 'secretary' | 'flights' | 'research';
@@ -21,9 +21,15 @@ export interface Builder {
   origin: { botId: string } | null;
 }
 
-/** Where its form is kept. Each template has one. */
+const NEW_BOT = 'new bot ';
+/** Where its form is kept. What a new bot begins with has a form of its own. */
 export const placeOfBuilder = ({ botId, prefill }: Pick<Builder, 'botId' | 'prefill'>): string =>
-  botId ? `${botId} profile` : `new bot ${prefill && 'template' in prefill ? prefill.template : 'blank'}`;
+  botId ? `${botId} profile` : NEW_BOT + JSON.stringify(prefill ?? {});
+/** So that "New bot" leads to each that is half-written: what one of them began with may be on offer no more. */
+const halfWritten = (): Prefill | undefined => {
+  const place = waitingIn(placeOfBuilder({ botId: null })) ? undefined : waitingBehind(NEW_BOT);
+  return place && JSON.parse(place.slice(NEW_BOT.length));
+};
 
 export interface Thread {
   /** Oldest first. */
@@ -160,9 +166,10 @@ export const openChat = (botId: string, conversationId: string | null = null): v
     inspectorRunId: now.botId === botId && conversationId === null ? now.inspectorRunId : null,
   }));
 
-export const openBuilder = (mode: Builder['mode'], botId: string | null = null, prefill?: Prefill): void =>
+export const openBuilder = (mode: Builder['mode'], botId: string | null = null, offered?: Prefill): void =>
   set((now) => {
     const fromChat = now.view === 'chat' && now.botId ? { botId: now.botId } : null;
+    const prefill = botId ? undefined : (offered ?? halfWritten());
     const builder = { opening: ++openings, mode, botId, prefill, origin: now.builder ? now.builder.origin : fromChat };
     return { view: 'builder', builder, botId, inspectorRunId: null, builderDirty: false };
   });
@@ -183,7 +190,7 @@ export const resolvePendingNav = (proceed: boolean): void => {
   const { pendingNav, builder } = get();
   set({ pendingNav: null });
   if (!proceed || !pendingNav) return;
-  if (builder) forgetForms(placeOfBuilder(builder));
+  if (builder) forgetDraftsOf(placeOfBuilder(builder));
   set({ builderDirty: false });
   pendingNav();
 };
@@ -224,5 +231,5 @@ export const upsertSchedule = (schedule: BotSchedule): void =>
   );
 export const removeSchedule = (scheduleId: string): void => {
   set(({ schedules }) => ({ schedules: without(schedules, scheduleId) }));
-  forgetForms(scheduleId);
+  forgetDraftsOf(scheduleId);
 };

@@ -3,7 +3,7 @@ import { Check, GraduationCap, Trash2 } from 'lucide-react';
 import { type SubmitEvent, useId, useState } from 'react';
 import { Button, ConfirmDialog, Dialog, Field, fmtDate, IconButton, useAction } from '../../kit/index.ts';
 import { useApp } from '../../store/app.ts';
-import { forgetForms } from '../../store/drafts.ts';
+import { forgetDraftsOf } from '../../store/drafts.ts';
 import { BotAvatar } from '../BotAvatar.tsx';
 import { NotLoaded } from '../schedules/pieces.tsx';
 import { useText } from '../texts.ts';
@@ -108,7 +108,7 @@ function SkillRow({ skill, onOpen, onChanged }: SkillProps & { onOpen: () => voi
           cancel={t('bots.teach.cancel')}
           onConfirm={async () => {
             await explained(evu.bots.taughtSkillDelete(id));
-            forgetForms(id);
+            forgetDraftsOf(id);
             onChanged();
           }}
           onClose={close}
