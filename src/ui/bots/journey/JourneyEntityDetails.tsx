@@ -23,7 +23,7 @@ import { useForm } from '../../store/drafts.ts';
 import { Meta } from '../schedules/pieces.tsx';
 import { useText } from '../texts.ts';
 import { CopyKey } from './CopyKey.tsx';
-import { buildEntityPatch, type Edits, entityDraft, entityDraftValid } from './entityDraft.ts';
+import { buildEntityPatch, type EntityDraft, entityDraft, entityDraftValid } from './entityDraft.ts';
 import { eventText, stageName } from './labels.ts';
 
 interface CardProps {
@@ -72,26 +72,32 @@ export function JourneyEntityDetails({ onClose, ...props }: FormProps & { onClos
 function EntityForm({ place, entity, playbook, busy, onSave, onDelete }: FormProps) {
   const t = useText();
   const id = useId();
-  const { form: edits, change: edit, forget } = useForm<Edits>(place, {});
-  const draft = entityDraft(entity, edits);
-  const patch = buildEntityPatch(entity, edits);
+  const { fields: storedFields, ...stored } = entityDraft(entity);
+  const { form, change, ...own } = useForm(place, stored);
+  const empty = Object.fromEntries(playbook?.fields.map(({ key }) => [key, '']) ?? []);
+  const fields = useForm(`${place} fields`, { ...empty, ...storedFields }); // each by itself: the bot may fill in others
+  const draft = { ...form, fields: fields.form };
+  const patch = buildEntityPatch(entity, draft);
+  const forget = () => {
+    own.forget();
+    fields.forget();
+  };
   const canSave = !busy && patch && entityDraftValid(draft);
   const submit = async (event: SubmitEvent) => {
     event.preventDefault();
     if (canSave && (await onSave(patch))) forget();
   };
-  const control = (key: Exclude<keyof Edits, 'fields'>) => ({
+  const control = (key: Exclude<keyof EntityDraft, 'fields'>) => ({
     id: `${id}-${key}`,
     className: 'input input-compact',
     value: draft[key],
-    onChange: ({ target }: ChangeEvent<Element & { value: string }>) => edit({ [key]: target.value }),
+    onChange: ({ target }: ChangeEvent<Element & { value: string }>) => change({ [key]: target.value }),
   });
   const stages = playbook?.stages ?? [];
   const isOptedOut = entity.status === 'opted_out';
 
   return (
-    // What was typed and taken back is not held against the bot's next change.
-    <form className="flex min-h-0 flex-1 flex-col" onSubmit={submit} onBlur={() => patch || forget()}>
+    <form className="flex min-h-0 flex-1 flex-col" onSubmit={submit}>
       <div className="panel-body">
         <section className="section grid gap-3">
           <CopyKey value={entity.key} wrap />
@@ -143,7 +149,7 @@ function EntityForm({ place, entity, playbook, busy, onSave, onDelete }: FormPro
                 type="datetime-local"
                 className="input input-compact min-w-48 flex-1"
               />
-              <Button disabled={draft.nextActionAt === ''} onClick={() => edit({ nextActionAt: '' })}>
+              <Button disabled={draft.nextActionAt === ''} onClick={() => change({ nextActionAt: '' })}>
                 {t('bots.journey.detail.nextClear')}
               </Button>
             </div>
@@ -158,7 +164,7 @@ function EntityForm({ place, entity, playbook, busy, onSave, onDelete }: FormPro
                     className="input input-compact"
                     maxLength={BOT_JOURNEY_FIELD_VALUE_MAX}
                     value={draft.fields[key] ?? ''}
-                    onChange={({ target }) => edit({ fields: { ...edits.fields, [key]: target.value } })}
+                    onChange={({ target }) => fields.change({ [key]: target.value })}
                   />
                 </Field>
               ))}

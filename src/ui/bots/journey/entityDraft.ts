@@ -1,4 +1,4 @@
-/** A card's form holds only what the person has typed, so whatever else the bot changes meanwhile shows through. */
+/** A card's form as plain data: how it begins, what is wrong with it, and what saving it means. */
 import type { BotJourneyEntity, BotJourneyEntityPatch, BotJourneyStatus } from '@halvek/shared/domain/bot/journey';
 import { sanitizeOneLine } from '@halvek/shared/values';
 
@@ -10,7 +10,6 @@ export interface EntityDraft {
   nextActionAt: string; // as a date input has it; empty for no wait
   fields: Record<string, string>;
 }
-export type Edits = Partial<EntityDraft>;
 
 export const toLocalInput = (at: number | null): string => {
   const date = new Date(at ?? Number.NaN);
@@ -21,14 +20,13 @@ export const toLocalInput = (at: number | null): string => {
 /** NaN for what is no time. */
 export const fromLocalInput = (text: string): number | null => (text.trim() === '' ? null : Date.parse(text));
 
-export const entityDraft = (entity: BotJourneyEntity, edits: Edits = {}): EntityDraft => ({
+export const entityDraft = (entity: BotJourneyEntity): EntityDraft => ({
   label: entity.label,
   notes: entity.notes,
   stageId: entity.stageId,
   status: entity.status,
   nextActionAt: toLocalInput(entity.nextActionAt),
-  ...edits,
-  fields: { ...entity.fields, ...edits.fields },
+  fields: entity.fields,
 });
 
 export const entityDraftValid = ({ label, nextActionAt }: EntityDraft): boolean =>
@@ -37,18 +35,19 @@ export const entityDraftValid = ({ label, nextActionAt }: EntityDraft): boolean 
 /** Texts are stored on one line. */
 const fold = (text = '') => sanitizeOneLine(text, Infinity);
 
-const differing = <T extends Record<string, string>>(typed: Partial<T>, stored: T) =>
+const differing = <T extends Record<string, string>>(typed: T, stored: T) =>
   Object.fromEntries(Object.entries(typed).filter(([key, value]) => fold(value) !== fold(stored[key]))) as Partial<T>;
 
-/** The edits that the card doesn't hold. */
-export const pendingEdits = (entity: BotJourneyEntity, { fields: typedFields = {}, ...typed }: Edits): Edits => {
+/** What the card doesn't hold yet. */
+export const buildEntityPatch = (entity: BotJourneyEntity, draft: EntityDraft): BotJourneyEntityPatch | null => {
+  const { fields: typedFields, ...typed } = draft;
   const { fields: storedFields, ...stored } = entityDraft(entity);
   const fields = differing(typedFields, storedFields) as Record<string, string>;
-  return { ...differing(typed, stored), ...(Object.keys(fields).length > 0 && { fields }) };
-};
-
-export const buildEntityPatch = (entity: BotJourneyEntity, edits: Edits): BotJourneyEntityPatch | null => {
-  const { nextActionAt, ...rest } = pendingEdits(entity, edits);
-  const patch = { ...rest, ...(nextActionAt !== undefined && { nextActionAt: fromLocalInput(nextActionAt) }) };
+  const { nextActionAt, ...rest } = differing(typed, stored);
+  const patch = {
+    ...rest,
+    ...(Object.keys(fields).length > 0 && { fields }),
+    ...(nextActionAt !== undefined && { nextActionAt: fromLocalInput(nextActionAt) }),
+  };
   return Object.keys(patch).length > 0 ? patch : null;
 };

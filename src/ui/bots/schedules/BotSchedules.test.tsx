@@ -169,6 +169,7 @@ test('saving a card sends only what the person changed, beside the changes of th
   await press('Ana');
   await screen.findByLabelText('Role');
   fill('Role', 'Head  of sales ');
+  for (const status of ['won', 'active']) fill('Status', status); // taken back, it is not held against the bot
   card = { ...card, status: 'paused', fields: { company: 'Globex' } } satisfies BotJourneyEntity;
   boardChanged();
   await screen.findByDisplayValue('Globex');
