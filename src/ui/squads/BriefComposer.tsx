@@ -139,6 +139,10 @@ export function BriefComposer({ squad, onBack }: BriefComposerProps) {
               sources={figmaSources}
               chosen={figmaSourceIds}
               onToggle={(sourceId) => set({ figmaSourceIds: toggled(figmaSourceIds, sourceId) })}
+              onConnect={() => {
+                set({}); // for this project the brief is meant, and it has to be here when they come back
+                useApp.getState().setScreen('settings');
+              }}
             />
             <Field
               id={id}

@@ -1,6 +1,5 @@
 import type { FigmaMode, FigmaSource } from '@halvek/shared/domain/integrations';
 import { Plus } from 'lucide-react';
-import { useApp } from '../store/app.ts';
 import { type TextKey, useText } from '../texts.ts';
 import { Chip } from './Chip.tsx';
 import { Group } from './Group.tsx';
@@ -16,15 +15,16 @@ interface FigmaSourceSelectorProps {
   sources: readonly FigmaSource[]; // of the mission's project
   chosen: readonly string[];
   onToggle: (sourceId: string) => void;
+  onConnect: () => void;
 }
 
 /** The designs that the mission's agents may read. */
-export function FigmaSourceSelector({ sources, chosen, onToggle }: FigmaSourceSelectorProps) {
+export function FigmaSourceSelector({ sources, chosen, onToggle, onConnect }: FigmaSourceSelectorProps) {
   const t = useText();
   if (sources.length === 0) {
     return (
       <div>
-        <button type="button" className="chip" onClick={() => useApp.getState().setScreen('settings')}>
+        <button type="button" className="chip" onClick={onConnect}>
           <Plus className="icon icon-12" />
           {t('squads.figmaConnect')}
         </button>
