@@ -7,7 +7,8 @@ import {
 } from '@halvek/shared/domain/web/account';
 import { parseTypedUrl } from '@halvek/shared/values';
 import { type ComponentProps, type SubmitEvent, useId, useState } from 'react';
-import { Button, describedBy, Dialog, Disclosure, Field, Problem, useAction } from '../kit/index.ts';
+import { Button, describedBy, Dialog, DiscardButton, Disclosure, Field, Problem, useAction } from '../kit/index.ts';
+import { useForm } from '../store/drafts.ts';
 import { useText } from '../texts.ts';
 import { createAccount, updateAccount } from './actions.ts';
 
@@ -34,7 +35,8 @@ type Key = keyof ReturnType<typeof formOf>;
 export function AccountFormDialog({ account, onClose }: { account: WebAccount | undefined; onClose: () => void }) {
   const t = useText();
   const id = useId();
-  const [form, setForm] = useState(() => formOf(account));
+  const place = account ? `account ${account.id}` : 'new account';
+  const { form, isChanged, change, forget } = useForm(place, formOf(account));
   const [isAdvanced, setAdvanced] = useState(Boolean(form.loginUrl || form.probeUrl || form.note));
   const [errors, setErrors] = useState<Partial<Record<Key, string>>>({});
   const { busy, error, run, clearError } = useAction();
@@ -59,7 +61,9 @@ export function AccountFormDialog({ account, onClose }: { account: WebAccount | 
     if (!site || Object.keys(found).length > 0) return;
     const save = () =>
       account ? updateAccount(account.id, { ...input, ...pages }) : createAccount({ ...input, ...pages, site });
-    if (await run(save)) onClose();
+    if (!(await run(save))) return;
+    forget();
+    onClose();
   };
 
   const field = (key: Key, input: ComponentProps<'input'>) => {
@@ -75,7 +79,7 @@ export function AccountFormDialog({ account, onClose }: { account: WebAccount | 
           aria-invalid={key in errors}
           aria-describedby={describedBy(own, hint, errors[key])}
           value={form[key]}
-          onChange={({ target }) => setForm({ ...form, [key]: target.value })}
+          onChange={({ target }) => change({ [key]: target.value })}
           {...input}
         />
       </Field>
@@ -83,6 +87,7 @@ export function AccountFormDialog({ account, onClose }: { account: WebAccount | 
   };
   const footer = (
     <>
+      {isChanged && <DiscardButton className="mr-auto" disabled={busy} onDiscard={forget} />}
       <Button disabled={busy} onClick={onClose}>
         {t('webSessions.form.cancel')}
       </Button>

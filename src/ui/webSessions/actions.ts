@@ -7,6 +7,7 @@ import type {
 } from '@halvek/shared/domain/web/account';
 import { ipcCode } from '../kit/index.ts';
 import { useApp } from '../store/app.ts';
+import { forgetDraftsOf } from '../store/drafts.ts';
 import { currentText } from '../texts.ts';
 import { dropAccount, failureText, setProbe, upsertAccount, upsertLoginRequest, useWebSessions } from './store.ts';
 
@@ -38,6 +39,7 @@ export const updateAccount = async (accountId: string, patch: WebAccountUpdateIn
 export const removeAccount = async ({ id, label }: WebAccount): Promise<void> => {
   const { wiped } = await run(evu.webSessions.deleteAccount(id));
   dropAccount(id);
+  forgetDraftsOf(id);
   const text = currentText()(wiped ? 'webSessions.remove.done' : 'webSessions.remove.partial', { label });
   useWebSessions.setState({ notice: { tone: wiped ? 'ok' : 'warn', text } });
 };

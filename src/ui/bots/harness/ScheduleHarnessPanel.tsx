@@ -2,6 +2,7 @@ import { BOT_HARNESS_MAX_FACTS, type BotHarness } from '@halvek/shared/domain/bo
 import { Brain } from 'lucide-react';
 import { useState } from 'react';
 import { Button, Centered, ConfirmDialog, Problem, useAction } from '../../kit/index.ts';
+import { forgetDraftsOf } from '../../store/drafts.ts';
 import { NotLoaded, type PanelProps, SwitchStrip, ViewHead } from '../schedules/pieces.tsx';
 import { useText } from '../texts.ts';
 import { AddFact, FactDetails } from './facts.tsx';
@@ -16,6 +17,7 @@ export function ScheduleHarnessPanel({ bot, schedule: { id, name }, onBack }: Pa
   const { busy, run, ...action } = useAction();
   const [selectedId, setSelectedId] = useState<string | null>(null);
   const [confirmClear, setConfirmClear] = useState(false);
+  const place = `${bot.id} ${id}`;
   const apply = (answer: Promise<BotHarness>) => run(() => answer.then(change));
   const selected = harness?.facts.find((fact) => fact.id === selectedId);
   return (
@@ -73,15 +75,19 @@ export function ScheduleHarnessPanel({ bot, schedule: { id, name }, onBack }: Pa
               {selected && (
                 <FactDetails
                   key={selected.id}
+                  place={`${place} facts ${selected.id}`}
                   fact={selected}
                   busy={busy}
                   onSave={(patch) => apply(evu.bots.harnessFactUpdate(id, selected.id, patch))}
-                  onDelete={() => void apply(evu.bots.harnessFactDelete(id, selected.id))}
+                  onDelete={async () => {
+                    if (await apply(evu.bots.harnessFactDelete(id, selected.id))) forgetDraftsOf(selected.id);
+                  }}
                   onClose={() => setSelectedId(null)}
                 />
               )}
             </div>
             <AddFact
+              place={`${place} new fact`}
               busy={busy}
               full={harness.facts.length >= BOT_HARNESS_MAX_FACTS}
               onAdd={(kind, text) => apply(evu.bots.harnessFactCreate({ scheduleId: id, kind, text }))}
@@ -97,7 +103,10 @@ export function ScheduleHarnessPanel({ bot, schedule: { id, name }, onBack }: Pa
           title={t('bots.harness.clear.title')}
           confirm={t('bots.harness.clear.confirm')}
           cancel={t('bots.harness.clear.cancel')}
-          onConfirm={() => evu.bots.harnessClear(id).then(change)}
+          onConfirm={async () => {
+            change(await evu.bots.harnessClear(id));
+            forgetDraftsOf(`${id} facts`);
+          }}
           onClose={() => setConfirmClear(false)}
         >
           {t('bots.harness.clear.body')}

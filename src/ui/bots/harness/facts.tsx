@@ -8,7 +8,8 @@ import {
 } from '@halvek/shared/domain/bot/harness';
 import { Pencil, Pin, PinOff, Plus, Trash2, X } from 'lucide-react';
 import { type SubmitEvent, useId, useState } from 'react';
-import { Button, Field, fmtDate, IconButton, useReturnFocus } from '../../kit/index.ts';
+import { Button, DiscardButton, Field, fmtDate, IconButton, useReturnFocus } from '../../kit/index.ts';
+import { useForm } from '../../store/drafts.ts';
 import { Meta } from '../schedules/pieces.tsx';
 import { useText } from '../texts.ts';
 import { KIND_COLOR } from './layout.ts';
@@ -40,6 +41,8 @@ function Counter({ text }: { text: string }) {
 }
 
 interface FactProps {
+  /** Where its form is kept until it is saved. */
+  place: string;
   fact: BotHarnessFact;
   busy: boolean;
   onSave: (patch: BotHarnessFactPatch) => Promise<boolean>;
@@ -98,15 +101,16 @@ export function FactDetails({ onDelete, ...props }: FactProps & { onDelete: () =
   );
 }
 
-function FactEditor({ fact: latest, busy, onSave, onClose }: FactProps) {
+function FactEditor({ place, fact, busy, onSave, onClose }: FactProps) {
   const t = useText();
-  const [fact] = useState(latest); // a run may rewrite it meanwhile, and only what the person changes is sent
-  const [typed, setTyped] = useState(fact.text);
-  const [kind, setKind] = useState(fact.kind);
-  const text = typed.trim();
+  const { form, isChanged, change, forget } = useForm(place, { text: fact.text, kind: fact.kind });
+  const { kind } = form;
+  const text = form.text.trim();
   const save = async () => {
     const patch = { ...(text !== fact.text && { text }), ...(kind !== fact.kind && { kind }) };
-    if (Object.keys(patch).length === 0 || (await onSave(patch))) onClose();
+    if (Object.keys(patch).length > 0 && !(await onSave(patch))) return;
+    forget();
+    onClose();
   };
   return (
     <div className="grid grow gap-2">
@@ -116,15 +120,15 @@ function FactEditor({ fact: latest, busy, onSave, onClose }: FactProps) {
         autoFocus
         maxLength={BOT_HARNESS_FACT_MAX_CHARS}
         aria-label={t('bots.harness.fact.text')}
-        value={typed}
-        onChange={({ target }) => setTyped(target.value)}
+        value={form.text}
+        onChange={({ target }) => change({ text: target.value })}
       />
       <div className="row">
-        <KindSelect value={kind} onChange={setKind} />
+        <KindSelect value={kind} onChange={(chosen) => change({ kind: chosen })} />
         <Counter text={text} />
-        <Button className="ml-auto" onClick={onClose}>
-          {t('bots.harness.fact.cancel')}
-        </Button>
+        <span className="grow" />
+        {isChanged && <DiscardButton disabled={busy} onDiscard={forget} />}
+        <Button onClick={onClose}>{t('bots.harness.fact.cancel')}</Button>
         <Button variant="primary" disabled={busy || text === ''} onClick={save}>
           {t('bots.harness.fact.save')}
         </Button>
@@ -134,33 +138,36 @@ function FactEditor({ fact: latest, busy, onSave, onClose }: FactProps) {
 }
 
 interface AddFactProps {
+  place: string;
   busy: boolean;
   full: boolean;
   onAdd: (kind: BotHarnessFactKind, text: string) => Promise<boolean>;
 }
 
-export function AddFact({ busy, full, onAdd }: AddFactProps) {
+const EMPTY = { kind: 'insight' as BotHarnessFactKind, text: '' };
+
+export function AddFact({ place, busy, full, onAdd }: AddFactProps) {
   const t = useText();
   const id = useId();
-  const [kind, setKind] = useState<BotHarnessFactKind>('insight');
-  const [text, setText] = useState('');
+  const { form, change } = useForm(place, EMPTY);
+  const { kind, text } = form;
   const isBlocked = busy || full || text.trim() === '';
   const submit = async (event: SubmitEvent) => {
     event.preventDefault();
-    if (!isBlocked && (await onAdd(kind, text.trim()))) setText('');
+    if (!isBlocked && (await onAdd(kind, text.trim()))) change({ text: '' });
   };
   return (
     <form onSubmit={submit}>
       <Field id={id} label={t('bots.harness.add.title')} aside={<Counter text={text} />}>
         <div className="row">
-          <KindSelect value={kind} onChange={setKind} />
+          <KindSelect value={kind} onChange={(chosen) => change({ kind: chosen })} />
           <input
             id={id}
             className="input input-compact"
             maxLength={BOT_HARNESS_FACT_MAX_CHARS}
             placeholder={t('bots.harness.add.placeholder')}
             value={text}
-            onChange={({ target }) => setText(target.value)}
+            onChange={({ target }) => change({ text: target.value })}
           />
           <Button
             variant="primary"

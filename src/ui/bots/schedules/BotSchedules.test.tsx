@@ -154,6 +154,8 @@ test('a refused edit of a fact stays in its editor, and the panel goes with its 
   expect(inputs('bots:harnessFactUpdate')).toEqual([
     { scheduleId: 'leads', factId: 'f1', patch: { text: 'Mornings' } },
   ]);
+  await press('Cancel');
+  await press('Edit');
   expect(screen.getByLabelText('Fact text')).toHaveProperty('value', ' Mornings ');
   act(() => removeSchedule('leads'));
   expect(screen.getByText('No schedules yet')).toBeTruthy();

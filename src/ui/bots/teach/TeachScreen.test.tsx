@@ -5,9 +5,13 @@ import { sampleBots } from '../../fakeBridge/sampleBots.ts';
 import { createSampleBridge } from '../../fakeBridge/sampleBridge.ts';
 import { anAccount } from '../../fakeBridge/webSessions.ts';
 import { emptyAppState, useApp } from '../../store/app.ts';
+import { forgetDraftsOf } from '../../store/drafts.ts';
 import { TeachScreen } from './TeachScreen.tsx';
 
-afterEach(cleanup);
+afterEach(() => {
+  cleanup();
+  forgetDraftsOf('new');
+});
 
 const show = (replies: Replies = {}) => {
   const bridge = createSampleBridge(sampleBots, replies);
@@ -91,6 +95,9 @@ test('after a failure, the next try begins with the same task, and stays on its 
   const { inputs } = show();
   await record('fail');
   await press('Record again');
+  await screen.findByDisplayValue('fail');
+  await press('Cancel');
+  await press('Teach');
   await screen.findByDisplayValue('fail');
   expect(inputs('bots:teachDiscard')).toHaveLength(1);
   fill('Start page (optional)', 'https://forum.example:8443/');

@@ -9,13 +9,14 @@ import { TaughtSkillsList } from './TaughtSkillsList.tsx';
 import { explained, useTeachRecording } from './teachCalls.ts';
 import { TeachHud } from './TeachHud.tsx';
 import { FailedPanel, type Leaving, TeachReview } from './TeachReview.tsx';
-import { EMPTY, type StartForm, TeachStartDialog } from './TeachStartDialog.tsx';
+import { TeachStartDialog, useStartForm } from './TeachStartDialog.tsx';
 
 /** Where the person shows a task once, and keeps the skills that come of it. */
 export function TeachScreen({ onClose }: { onClose: () => void }) {
   const t = useText();
   const { data, error, loading, change, reload } = useTeachRecording();
-  const [starting, setStarting] = useState<StartForm | null>(null);
+  const [starting, setStarting] = useState(false);
+  const { change: fillIn } = useStartForm();
   const [openSkill, setOpenSkill] = useState<string | null>(null);
   const [savedId, setSavedId] = useState<string | null>(null);
   const recording = data?.recording;
@@ -23,14 +24,16 @@ export function TeachScreen({ onClose }: { onClose: () => void }) {
     change({ isAvailable: true, recording: next });
     if (next) reload(); // its next state may have been pushed before this answer came
   };
-  const start = (form: StartForm) => {
+  const start = () => {
     setSavedId(null);
-    setStarting(form);
+    setStarting(true);
   };
   const leave = async ({ id, description, accountId, startUrl }: TeachRecording, how: Leaving) => {
     await explained(evu.bots.teachDiscard(id));
     show(null);
-    if (how === 'rerecord') start({ description, accountId, startUrl });
+    if (how === 'discard') return;
+    fillIn({ description, accountId, startUrl });
+    start();
   };
 
   const body = () => {
@@ -61,7 +64,7 @@ export function TeachScreen({ onClose }: { onClose: () => void }) {
           icon={<GraduationCap className="icon dim" />}
           title={t('bots.teach.title')}
         >
-          <Button variant="primary" className="ml-auto" onClick={() => start(EMPTY)}>
+          <Button variant="primary" className="ml-auto" onClick={start}>
             <GraduationCap className="icon" />
             {t('bots.teach.entry')}
           </Button>
@@ -70,11 +73,7 @@ export function TeachScreen({ onClose }: { onClose: () => void }) {
           <div className="page-column form grid-cols-[minmax(0,1fr)]">
             <p className="dim">{t('bots.teach.subtitle')}</p>
             <Problem>{error?.message}</Problem>
-            {loading ? (
-              <LoadingLines />
-            ) : (
-              <TaughtSkillsList savedId={savedId} onOpen={setOpenSkill} onTeach={() => start(EMPTY)} />
-            )}
+            {loading ? <LoadingLines /> : <TaughtSkillsList savedId={savedId} onOpen={setOpenSkill} onTeach={start} />}
           </div>
         </div>
       </>
@@ -85,11 +84,10 @@ export function TeachScreen({ onClose }: { onClose: () => void }) {
       {body()}
       {starting && (
         <TeachStartDialog
-          initial={starting}
-          onClose={() => setStarting(null)}
+          onClose={() => setStarting(false)}
           onStarted={(started) => {
             show(started);
-            setStarting(null);
+            setStarting(false);
           }}
         />
       )}

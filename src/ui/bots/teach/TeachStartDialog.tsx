@@ -3,14 +3,15 @@ import { BOT_TEACH_DESCRIPTION_MAX } from '@halvek/shared/domain/teach/skill';
 import { webOriginOf } from '@halvek/shared/domain/web/account';
 import { Circle, ShieldCheck } from 'lucide-react';
 import { type SubmitEvent, useId, useState } from 'react';
-import { Button, describedBy, Dialog, Field, Problem, useAction } from '../../kit/index.ts';
+import { Button, describedBy, Dialog, DiscardButton, Field, Problem, useAction } from '../../kit/index.ts';
 import { useApp } from '../../store/app.ts';
+import { useForm } from '../../store/drafts.ts';
 import { useText } from '../texts.ts';
 import { CountedField } from './fields.tsx';
 import { explained } from './teachCalls.ts';
 
-export const EMPTY = { description: '', accountId: '', startUrl: '' };
-export type StartForm = typeof EMPTY;
+const EMPTY = { description: '', accountId: '', startUrl: '' };
+export const useStartForm = () => useForm('new recording', EMPTY);
 
 /** The first problem, with the field that has it. */
 const validateStart = (description: string, site: string | undefined, startUrl: string) => {
@@ -22,29 +23,32 @@ const validateStart = (description: string, site: string | undefined, startUrl: 
 };
 
 interface TeachStartDialogProps {
-  initial: StartForm;
   onStarted: (recording: TeachRecording) => void;
   onClose: () => void;
 }
 
-export function TeachStartDialog({ initial, onStarted, onClose }: TeachStartDialogProps) {
+export function TeachStartDialog({ onStarted, onClose }: TeachStartDialogProps) {
   const t = useText();
   const id = useId();
   const accounts = useApp((state) => state.webAccounts).filter(({ status }) => status !== 'revoked');
-  const [form, setForm] = useState(initial);
+  const { form, isChanged, change, forget } = useStartForm();
   const [touched, setTouched] = useState(false);
   const { busy, error, run } = useAction();
   const account = accounts.length === 1 ? accounts[0] : accounts.find((one) => one.id === form.accountId);
   const [description, startUrl] = [form.description.trim(), form.startUrl.trim()];
   const problem = validateStart(description, account?.site, startUrl);
-  const errorAt = (field: keyof StartForm) =>
+  const errorAt = (field: keyof typeof EMPTY) =>
     touched && problem?.[0] === field ? t(`bots.teach.start.error.${problem[1]}`) : undefined;
   const submit = (event: SubmitEvent) => {
     event.preventDefault();
     setTouched(true);
     if (problem || !account || busy) return;
     const input = { description, accountId: account.id, ...(startUrl && { startUrl }) };
-    void run(() => explained(evu.bots.teachStart(input)).then(onStarted));
+    void run(async () => {
+      const recording = await explained(evu.bots.teachStart(input));
+      forget();
+      onStarted(recording);
+    });
   };
 
   const noAccounts = accounts.length === 0 ? t('bots.teach.start.noAccounts') : undefined;
@@ -55,13 +59,14 @@ export function TeachStartDialog({ initial, onStarted, onClose }: TeachStartDial
       className: 'input',
       'aria-invalid': Boolean(errorAt(key)),
       'aria-describedby': describedBy(`${id}-${key}`, hint, errorAt(key)),
-      onChange: ({ target }: { target: { value: string } }) => setForm({ ...form, [key]: target.value }),
+      onChange: ({ target }: { target: { value: string } }) => change({ [key]: target.value }),
     },
   });
   const choice = field('accountId', account && t('bots.teach.start.accountHint', { site: account.site }));
   const page = field('startUrl', t('bots.teach.start.urlHint'));
   const footer = (
     <>
+      {isChanged && <DiscardButton className="mr-auto" disabled={busy} onDiscard={forget} />}
       <Button disabled={busy} onClick={onClose}>
         {t('bots.teach.cancel')}
       </Button>
@@ -84,7 +89,7 @@ export function TeachStartDialog({ initial, onStarted, onClose }: TeachStartDial
           placeholder={t('bots.teach.start.descriptionPlaceholder')}
           error={errorAt('description')}
           value={form.description}
-          onChange={(typed) => setForm({ ...form, description: typed })}
+          onChange={(typed) => change({ description: typed })}
         />
         <Field {...choice.frame} label={t('bots.teach.start.account')}>
           {noAccounts ? (

@@ -8,6 +8,7 @@ import { type MouseEvent, type ReactNode, useId, useRef, useState } from 'react'
 import { useShallow } from 'zustand/react/shallow';
 import { type BridgeError, Button, IconButton, parseBrowserError, useFocusTrap } from '../../kit/index.ts';
 import { useApp } from '../../store/app.ts';
+import { useDraft, usePaneDrafts } from '../../store/drafts.ts';
 import { useText } from '../../texts.ts';
 import { defaultTarget, liveMissionsOf } from './targets.ts';
 
@@ -30,7 +31,7 @@ export function SendAnnotationsDialog(props: SendAnnotationsDialogProps) {
   const groupId = useId();
   const live = useApp(useShallow((state) => liveMissionsOf(state.missions, workspaceId)));
   const [target, setTarget] = useState(() => defaultTarget(live, paneMissionId));
-  const [note, setNote] = useState('');
+  const [note, setNote] = useDraft(`${paneId} note`, usePaneDrafts); // like the comments, it ends with the app
   const [isSending, setSending] = useState(false);
   const [error, setError] = useState<BridgeError | null>(null);
 
@@ -62,6 +63,7 @@ export function SendAnnotationsDialog(props: SendAnnotationsDialogProps) {
         target: to,
         ...(note.trim() && { note: note.trim() }),
       });
+      setNote('');
       onSent(result, live.find(({ id }) => id === result.missionId)?.name);
     } catch (failure) {
       setError(parseBrowserError(failure));

@@ -170,6 +170,9 @@ test('comments go to a mission, or start a new one when its maestro is gone', as
   await waitFor(() => expect(bridge.inputs('browser:bounds').at(-1)).toMatchObject({ visible: false }));
   expect(screen.getByRole<HTMLInputElement>('radio', { name: /^Passkey sign-in/ }).checked).toBe(true);
   fireEvent.change(screen.getByLabelText('Extra note (optional)'), { target: { value: '  ' } });
+  fireEvent.keyDown(screen.getByRole('dialog'), { key: 'Escape' });
+  fireEvent.click(screen.getByRole('button', { name: 'Send to maestro' }));
+  expect(screen.getByLabelText('Extra note (optional)')).toHaveProperty('value', '  ');
   fireEvent.mouseDown(screen.getByRole('dialog').parentElement!); // a slip: what was written stays
   fireEvent.click(screen.getByRole('button', { name: 'Send' }));
   fireEvent.keyDown(screen.getByRole('dialog'), { key: 'Escape' }); // on its way: it stays open

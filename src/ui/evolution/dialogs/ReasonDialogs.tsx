@@ -1,7 +1,8 @@
 /** The two decisions that need a reason: the agent's next panes are told it. */
 import { type LucideIcon, Undo2, X } from 'lucide-react';
-import { type ReactNode, useId, useState } from 'react';
+import { type ReactNode, useId } from 'react';
 import { Button, describedBy, Dialog, Field } from '../../kit/index.ts';
+import { useDraft } from '../../store/drafts.ts';
 import { DiffSummary } from '../compare/Diff.tsx';
 import { useDecision } from '../data/actions.ts';
 import { closeDialog, selectVersion } from '../data/store.ts';
@@ -16,6 +17,7 @@ export const REASON_MAX = 2000;
 
 interface ReasonDialogProps {
   action: 'reject' | 'rollback';
+  versionId: string;
   title: string;
   confirm: string;
   Icon: LucideIcon;
@@ -24,17 +26,19 @@ interface ReasonDialogProps {
   children: ReactNode;
 }
 
-function ReasonDialog({ action, title, confirm, Icon, send, announcement, children }: ReasonDialogProps) {
+function ReasonDialog({ action, versionId, title, confirm, Icon, send, announcement, children }: ReasonDialogProps) {
   const t = useText();
   const id = useId();
-  const [typed, setTyped] = useState('');
+  const [typed, setTyped] = useDraft(`version ${versionId} ${action}`);
   const { busy: running, error, decide } = useDecision();
   const busy = running !== null;
   const reason = typed.trim();
   const isTooLong = reason.length > REASON_MAX;
   const hint = t('evolution.reason.learns');
   const submit = async () => {
-    if (await decide(action, () => send(reason), announcement)) closeDialog();
+    if (!(await decide(action, () => send(reason), announcement))) return;
+    setTyped('');
+    closeDialog();
   };
 
   const footer = (
@@ -83,6 +87,7 @@ export function RejectDialog({ candidateId, label }: { candidateId: string; labe
   return (
     <ReasonDialog
       action="reject"
+      versionId={candidateId}
       title={t('evolution.reject.title', { label })}
       confirm={t('evolution.reject.confirm')}
       Icon={X}
@@ -107,6 +112,7 @@ export function RollbackDialog({ agentId, toVersionId }: { agentId: string; toVe
   return (
     <ReasonDialog
       action="rollback"
+      versionId={toVersionId}
       title={t('evolution.rollback.title', { name, label })}
       confirm={t('evolution.rollback.confirm', { label })}
       Icon={Undo2}
