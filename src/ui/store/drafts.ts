@@ -73,26 +73,28 @@ export const useDraft = (id: string, store: typeof usePaneDrafts = useDrafts) =>
 
 /** What was changed in forms, by place. It keeps the name of the first of them. */
 const useForms = createDrafts<object>('briefs');
+/** By recording. It ends with the app, and nothing of what was recorded is to come to the disk before it is saved. */
+export const useReviews: typeof useForms = create(() => ({}));
 
 /**
  * One rule for all forms: what was written in one stays there until it is saved or discarded, whatever has closed it. Only
  * what differs from `stored` is kept: all else may change meanwhile, and shows as it is.
  */
-export const useForm = <T extends object>(place: string, stored: T) => {
-  const changes = useForms((forms) => forms[place]);
+export const useForm = <T extends object>(place: string, stored: T, store = useForms) => {
+  const changes = useStore(store, (forms) => forms[place]);
   return {
     form: { ...stored, ...changes },
     isChanged: changes !== undefined,
     /** It may be given the whole form. */
     change: (more: Partial<T>) =>
-      useForms.setState((forms) => {
+      store.setState((forms) => {
         const isAsStored = ([name, value]: [string, unknown]) =>
           JSON.stringify(value) === JSON.stringify(stored[name as keyof T]);
         const left = Object.entries({ ...forms[place], ...more }).filter((entry) => !isAsStored(entry));
         return { [place]: left.length > 0 ? Object.fromEntries(left) : undefined };
       }),
     /** Not what was typed while this was being saved. */
-    forget: () => useForms.setState((forms) => (forms[place] === changes ? { [place]: undefined } : {})),
+    forget: () => store.setState((forms) => (forms[place] === changes ? { [place]: undefined } : {})),
   };
 };
 

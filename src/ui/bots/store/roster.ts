@@ -3,6 +3,7 @@ import type { Bot } from '@halvek/shared/domain/bot/bot';
 import type { Arg } from '@halvek/shared/ipc/channels/index';
 import { useCallback, useEffect, useState } from 'react';
 import { upsert, useApp } from '../../store/app.ts';
+import { forgetDraftsOf } from '../../store/drafts.ts';
 import { setSchedules, useBots } from './bots.ts';
 import { acquireBotsLiveSync } from './liveSync.ts';
 
@@ -19,6 +20,7 @@ export const createBot = async (input: NewBot): Promise<Bot> => upsertBot((await
 
 export const deleteBot = async (botId: string): Promise<void> => {
   await evu.bots.remove(botId);
+  forgetDraftsOf(botId);
   const { bots, botConversations, patch } = useApp.getState();
   patch({
     bots: bots.filter(({ id }) => id !== botId),

@@ -3,7 +3,7 @@ import type { TaughtSkill, TeachSkillDraft } from '@halvek/shared/domain/teach/s
 import { RotateCcw, Save, Trash2, TriangleAlert } from 'lucide-react';
 import { useState } from 'react';
 import { Button, ConfirmDialog, Problem, takeLostFocus, useAction } from '../../kit/index.ts';
-import { useForm } from '../../store/drafts.ts';
+import { useForm, useReviews } from '../../store/drafts.ts';
 import { useText } from '../texts.ts';
 import { FormPage } from './FormPage.tsx';
 import { SkillBotsPicker, SkillEditor } from './SkillEditor.tsx';
@@ -25,7 +25,11 @@ export function TeachReview({
 }: FinishedProps & { draft: TeachSkillDraft; onSaved: (skill: TaughtSkill) => void }) {
   const t = useText();
   const { busy, error, run } = useAction();
-  const { form: edited, change, forget } = useForm(recording.id, { ...formFrom(draft), botIds: [] as string[] });
+  const {
+    form: edited,
+    change,
+    forget,
+  } = useForm(recording.id, { ...formFrom(draft), botIds: [] as string[] }, useReviews);
   const { botIds, ...form } = edited;
   const [showErrors, setShowErrors] = useState(false);
   const [leaving, setLeaving] = useState<Leaving | null>(null);
