@@ -56,13 +56,21 @@ export function BriefComposer({ squad, onBack }: BriefComposerProps) {
   const [isResumed] = useState(brief !== squad.briefTemplate);
   const set = (more: Partial<Brief>) => {
     change({ ...wish, ...more });
-    if (place !== own) useDraftFiles.setState({ [own]: attachments.files });
+    if (place !== own) useDraftFiles.setState({ [own]: files });
     setPlace(own);
   };
   const [modelsOpen, setModelsOpen] = useState(false);
   const [starting, setStarting] = useState(false);
   const [refusal, setRefusal] = useState<string | null>(null);
-  const attachments = useAttachments(undefined, place);
+  const { files, clear } = useAttachments(undefined, place);
+  const attachments = useAttachments(undefined, own);
+  /** For what changes the files: those of a brief that was taken along stay as they are in its project. */
+  const here =
+    <T,>(act: (of: T) => unknown) =>
+    (of: T) => {
+      set({});
+      void act(of);
+    };
   const dictation = useDictation((said) => set({ brief: appendDictation(brief, said) }), `brief of ${place}`);
   const isSpeaking = dictation.state !== 'idle';
   // Whoever notices that the wrong project is in front, and presses another one's tab, means this brief for that one.
@@ -96,14 +104,14 @@ export function BriefComposer({ squad, onBack }: BriefComposerProps) {
         squadId: squad.id,
         brief: brief.trim(),
         maxUsd: cap,
-        attachments: attachments.files,
+        attachments: files,
         e2e: hasQa && e2e,
         figmaSourceIds: figmaSourceIds.filter((sourceId) => figmaSources.some((source) => source.id === sourceId)),
         modelPool,
         agentModels,
         effort,
       });
-      attachments.clear();
+      clear();
       dictation.reset();
       forget();
       evu.mission.start(missionId).catch(() => {}); // the mission itself tells why it could not start
@@ -151,7 +159,7 @@ export function BriefComposer({ squad, onBack }: BriefComposerProps) {
                 <div className="row gap-1">
                   {dictation.state === 'recording' && <AudioLevelBars analyser={dictation.analyser} bars={12} />}
                   <DictationButton dictation={dictation} withText />
-                  <Button size="xs" title={t('attachments.attach')} onClick={attachments.pick}>
+                  <Button size="xs" title={t('attachments.attach')} onClick={here(attachments.pick)}>
                     <Paperclip className="icon icon-12" />
                     {t('attachments.attach')}
                   </Button>
@@ -168,11 +176,11 @@ export function BriefComposer({ squad, onBack }: BriefComposerProps) {
                 autoFocus
                 value={brief}
                 onChange={(event) => set({ brief: event.target.value })}
-                onPaste={attachments.onPaste}
+                onPaste={here(attachments.onPaste)}
                 onDragOver={attachments.onDragOver}
-                onDrop={attachments.onDrop}
+                onDrop={here(attachments.onDrop)}
               />
-              <AttachmentChips files={attachments.files} onRemove={attachments.remove} />
+              <AttachmentChips files={files} onRemove={here(attachments.remove)} />
             </Field>
             <Problem className="-mt-4">{dictation.error}</Problem>
 
@@ -203,9 +211,7 @@ export function BriefComposer({ squad, onBack }: BriefComposerProps) {
           <Button size="md" disabled={starting} onClick={onBack}>
             {t('squads.cancel')}
           </Button>
-          {(isChanged || attachments.files.length > 0) && (
-            <DiscardButton size="md" disabled={starting} onDiscard={discard} />
-          )}
+          {(isChanged || files.length > 0) && <DiscardButton size="md" disabled={starting} onDiscard={discard} />}
           {workspace && <strong className="ink text-13">{t('squads.inProject', { project: workspace.name })}</strong>}
           <p className="dim ml-2 min-w-0 flex-1 text-11">
             <LeaderLine squadId={squad.id} modelPool={modelPool} agentModels={agentModels} />

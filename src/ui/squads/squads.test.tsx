@@ -270,6 +270,8 @@ test('a brief goes along to a project that has none, and each project keeps its 
   await act(async () => press('Attach files'));
   await goTo('ledger-api');
   expect(shown()).toEqual(['Build a shop', 1]);
+  press('Remove attachment');
+  expect(shown()).toEqual(['Build a shop', 0]);
   discard();
   expect(shown()).toEqual(blank);
   await goTo('tidepool-web');
