@@ -3,6 +3,7 @@ import type { Delivery } from './contract.ts';
 import type { Terminal } from './pty.ts';
 import { hasOtherScreen, lastRow, looksLikeShellPrompt, readsCommand } from './detect.ts';
 import { Screen } from './screen.ts';
+import { isEditor } from './shellRest.ts';
 import type { Typist } from './typist.ts';
 
 /** Ctrl-U, in each shell and in the terminal itself. For a text of several lines, some want it more than once. */
@@ -14,8 +15,6 @@ const BACKSPACE = '\x7f';
 const CTRL_C = '\x03';
 const [LEFT, RIGHT] = ['\x1b[D', '\x1b[C'];
 
-/** They show shells of their own, or another machine's, which can show them in turn. */
-const WITH_SHELLS = /^(?:tmux|screen|ssh|mosh|docker|podman|kubectl)\b/;
 /** In the corner, a tmux tells how far up its user has scrolled: until "q", it takes each key for a command of its own. */
 const SCROLLED = /\[\d+\/\d+\]$/;
 /** Between its parts, of which another one than that may have the keyboard. */
@@ -36,7 +35,7 @@ const lineOwner = async (
   if (readsCommand(output)) return 'shell';
   const [program, mode] = await Promise.all([terminal.foreground(), terminal.keyMode()]);
   if (program && mode && (program.isOwn || !mode.byKey)) return 'shell';
-  if (program && hasOtherScreen(output) && !WITH_SHELLS.test(program.name)) return 'editor';
+  if (isEditor(program, output)) return 'editor';
   // As on another machine.
   if (looksLikeShellPrompt(output) || looksLikeShellPrompt(row.split('│').at(-1)!)) return 'shell';
   return OTHER_PROMPT.test(lastRow(output)) ? 'interpreter' : null;
@@ -229,10 +228,12 @@ export class ShellLine {
   async bringBack(isFree: () => boolean): Promise<void> {
     const aside = this.#aside;
     if (!aside || !isFree()) return;
-    const goesOn = this.#begun !== '' && !(await this.#standsBehind(aside.prompt));
-    if (this.#aside !== aside || !isFree()) return;
+    const goesOn = this.#begun !== '';
+    const mayBeCovered = hasOtherScreen(this.#options.output()); // as by an editor on another machine
+    const isElsewhere = (goesOn || mayBeCovered) && !(await this.#standsBehind(aside.prompt));
+    if (this.#aside !== aside || !isFree() || (isElsewhere && !goesOn)) return;
     this.#aside = undefined;
-    if (goesOn) return;
+    if (isElsewhere) return;
     this.#options.terminal.write(aside.keys);
     this.#begun = aside.keys;
   }

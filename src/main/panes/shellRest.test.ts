@@ -17,6 +17,8 @@ test.each([
   ['one with a prompt of any look', '\x1b[?2004hλ ', other('ssh', true), true],
   ['what runs there', '\x1b[?2004hλ make\r\n\x1b[?2004lBuilding ', other('ssh', true), false],
   ['an editor', '\x1b[?1049h\x1b[?2004h~', other('vim', true), false],
+  ['a text in it that looks like a prompt', '\x1b[?1049h# Please enter', other('git', true), false],
+  ['a prompt in a tmux', '\x1b[?1049h~/shop $ ', other('tmux: client', true), true],
   ['a prompt, where the system tells nothing', '~/shop $ ', null, true],
   ['output, where the system tells nothing', 'Building ', null, false],
 ])('%s: %j', async (_, output, program, rests) => {
