@@ -5,11 +5,14 @@
 export const createSendQueue = () => {
   const underway: string[] = [];
   return {
-    /** The part of the text that is still to be sent, and from now on is on its way; null when there is none. */
-    take: (text: string): string | null => {
+    /**
+     * The part of the text that is still to be sent, and from now on is on its way; null when there is none. Some programs
+     * also take an empty line.
+     */
+    take: (text: string, mayBeBlank = false): string | null => {
       const before = underway.join('');
       const part = text.startsWith(before) ? text.slice(before.length) : text;
-      if (!part.trim()) return null;
+      if (!part.trim() && !mayBeBlank) return null;
       underway.push(part);
       return part;
     },

@@ -19,12 +19,13 @@ export const useSendOnce = (
   setText: (change: (text: string) => string) => void,
   send: (text: string) => Promise<boolean>,
   draftId?: string,
+  mayBeBlank = false,
 ): { submit: () => Promise<void>; sending: boolean } => {
   const [ownQueue] = useState(createSendQueue);
   const queue = draftId === undefined ? ownQueue : queueOf(draftId);
   const [underway, setUnderway] = useState(0);
   const submit = async () => {
-    const part = queue.take(text);
+    const part = queue.take(text, mayBeBlank);
     if (part === null) return;
     setUnderway((count) => count + 1);
     let accepted = false;

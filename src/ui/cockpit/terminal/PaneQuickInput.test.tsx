@@ -99,6 +99,17 @@ test('what is being typed is not finished in the field that takes the place of i
   await act(async () => answer(true));
 });
 
+test('a shell gets what was typed, also its blanks and empty lines', async () => {
+  show({ adapter: 'shell' });
+  for (const line of ['  port: 80 ', '']) {
+    type(line);
+    enter();
+    await waitFor(() => expect(prompts().at(-1)).toBe(line));
+    await act(async () => answer(true));
+    expect(field().value).toBe('');
+  }
+});
+
 test('a message goes out once, with its lines, and only what was sent leaves the field', async () => {
   show();
   type('fix:\n- it');

@@ -69,10 +69,11 @@ export function PaneQuickInput({ pane, accent }: PaneQuickInputProps) {
     // The rest of a password would go to an agent, and that of a message be tried as the password.
     if (isTyping) setFocus(false);
   }
+  const isShell = pane.adapter === 'shell';
   const attachments = useAttachments(pane.missionId ?? undefined, draftId);
 
   const deliver = async (message: string): Promise<boolean> => {
-    const prompt = message.trim();
+    const prompt = isShell ? message : message.trim(); // a blank can matter there, and so can an empty line
     // What its question did not take can be tried again there, and is a message once that has gone.
     const asked = prompt && (refusal && answered !== question ? '' : answered);
     if (asked && asked !== question) {
@@ -80,9 +81,9 @@ export function PaneQuickInput({ pane, accent }: PaneQuickInputProps) {
       return false;
     }
     const files = asked ? [] : attachments.files.filter(({ path }) => !filesUnderway.has(path));
-    if (!prompt && files.length === 0) return false;
+    if (!prompt && files.length === 0 && !isShell) return false;
     for (const { path } of files) filesUnderway.add(path);
-    const sent = asked ? evu.pane.answer(pane.id, asked, prompt) : evu.pane.send(pane.id, prompt, files);
+    const sent = asked ? evu.pane.answer(pane.id, asked, prompt.trim()) : evu.pane.send(pane.id, prompt, files);
     const { accepted, why } = await sent.catch(() => ({ accepted: false, why: undefined })); // the field tells both
     for (const { path } of files) {
       filesUnderway.delete(path);
@@ -92,7 +93,7 @@ export function PaneQuickInput({ pane, accent }: PaneQuickInputProps) {
     if (accepted) setAnswered('');
     return accepted;
   };
-  const { submit, sending } = useSendOnce(text, setText, deliver, draftId);
+  const { submit, sending } = useSendOnce(text, setText, deliver, draftId, isShell);
 
   // A number is meant for a choice. The next one would be typed behind it: "2" and "1" answered "21".
   const isRefusedNumber = refusal !== undefined && question !== '' && /^\s*\d+\s*$/.test(text);
@@ -172,7 +173,7 @@ export function PaneQuickInput({ pane, accent }: PaneQuickInputProps) {
             }}
             onKeyDown={onEnter(() => {
               setTyping(false);
-              void (text.trim() ? submit() : deliver(''));
+              void (text.trim() || isShell ? submit() : deliver(''));
             })}
             onPaste={withExtras ? attachments.onPaste : undefined}
           />
