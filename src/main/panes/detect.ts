@@ -201,9 +201,6 @@ export const takesPaste = (raw: string): boolean => isOn(raw, 2004);
 export const hasOtherScreen = (raw: string): boolean => isOn(raw, 1049);
 export const readsCommand = (raw: string): boolean => takesPaste(raw) && !hasOtherScreen(raw);
 
-/** Whether a program has stopped in a row that ends as questions do. One that ends in ">" mostly awaits a command. */
-export const mayAsk = (raw: string): boolean => /[:?：？]$/.test(lastRow(raw)) && !readsCommand(raw);
-
 // oxlint-disable-next-line no-control-regex -- window titles begin and end with these
 const OSC_TITLE_RE = /\x1b\]0;([^\x07\x1b]*)(?:\x07|\x1b\\)/g;
 const BRAILLE_SPINNER_RE = /[\u2800-\u28ff]/;

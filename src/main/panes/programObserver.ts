@@ -26,11 +26,9 @@ import {
   isClaudesWord,
   lastRow,
   looksLikeAgentIdle,
-  mayAsk,
   printedMenu,
   quotesNotice,
 } from './detect.ts';
-import type { KeyMode } from './keyReader.ts';
 import type { Terminal } from './pty.ts';
 import type { Screen } from './screen.ts';
 import type { ScrollbackBuffer } from './scrollback.ts';
@@ -65,6 +63,8 @@ export const OBSERVING_TIMINGS = {
   ROLLOUT_IDLE_SAFETY_MS: 90_000,
   /** Claude's permission menu blinks, so that silence never comes: the screen is also looked at while output flows. */
   FLOW_LOOK_MS: 700,
+  /** Some print their question before they have the terminal hide the answer. */
+  SHELL_FLOW_LOOK_MS: 20,
   /** A question that was seen once is looked at again this soon, so that it is known within a second. */
   SECOND_LOOK_MS: 150,
   /** An agent at work is never silent for longer. */
@@ -287,7 +287,10 @@ export class ProgramObserver {
     this.#changes++;
     this.#quiet.touch();
 
-    if (this.#cli.isPlain) return;
+    if (this.#cli.isPlain) {
+      this.#flowTimer ??= setTimeout(this.#onShellFlow, this.#options.timings.SHELL_FLOW_LOOK_MS);
+      return;
+    }
     this.#flowTimer ??= setTimeout(this.#onFlow, this.#options.timings.FLOW_LOOK_MS);
     // The cheap conditions come first: this runs on every chunk.
     const mayBegin = this.#booted && (this.#lastStatus === 'idle' || !this.#hasShownWork);
@@ -315,8 +318,16 @@ export class ProgramObserver {
     this.#booted = true;
   };
 
+  /** The person may begin at once to type what they are asked for, and the field below would show it. */
+  readonly #onShellFlow = () => {
+    this.#flowTimer = undefined;
+    const mode = this.#options.terminal.keyMode();
+    // Behind an answer, some begin a new line before they let the terminal show again what is typed.
+    if (mode?.isHidden && !mode.byKey && lastRow(this.#sinceLastAnswer)) this.lookForPrompt();
+  };
+
   async #onShellQuiet() {
-    await this.lookForQuestion();
+    this.lookForPrompt();
     this.#becomeReady();
     if (this.#pending || this.#hasEnded) return;
     const { terminal, output } = this.#options;
@@ -366,7 +377,7 @@ export class ProgramObserver {
     return this.#options.output.tail(Math.min(PROMPT_WINDOW, this.#sinceAnswer));
   }
 
-  #promptOnScreen(mode: KeyMode | null): PendingPrompt | null {
+  #promptOnScreen(): PendingPrompt | null {
     const findMenu = (lines: readonly string[]) =>
       this.question ?? (this.#cli.hasKnownScreen ? null : printedMenu(lines));
     // The output tells that it was said since the last answer, or drawn anew; the screen, in which words, and to what.
@@ -374,12 +385,10 @@ export class ProgramObserver {
       const found = detectUsageLimit(lines);
       return found && this.#cli.hasKnownScreen ? this.#limitOnScreen() : found;
     };
-    const found = detectPrompt(
-      this.#sinceLastAnswer,
-      findMenu,
-      findLimit,
-      mode && !mode.byKey ? () => mode.isHidden : undefined,
-    );
+    // Of a shell's programs, the terminal tells whether they ask for a password, but for what runs on other machines.
+    const mode = this.#cli.isPlain ? this.#options.terminal.keyMode() : null;
+    const isPassword = mode && !mode.byKey ? () => mode.isHidden : undefined;
+    const found = detectPrompt(this.#sinceLastAnswer, findMenu, findLimit, isPassword);
     if ((found && !found.isLimit) || !this.awaitsReset) return found;
     const notice = this.#limitOnScreen()?.question ?? AT_LIMIT; // a low pane has no room for it
     const question = this.#isInterrupted ? `${NOT_STOPPED}\n${notice}` : notice;
@@ -401,19 +410,11 @@ export class ProgramObserver {
     void this.#watcher?.look?.();
   }
 
-  /** Looks now whether it asks something. Of a shell's programs, the terminal tells whether they ask for a password. */
-  async lookForQuestion(): Promise<void> {
-    const said = this.#sinceLastAnswer;
-    if (!this.#cli.isPlain || !mayAsk(said)) return this.lookForPrompt();
-    const mode = await this.#options.terminal.keyMode();
-    this.lookForPrompt(said === this.#sinceLastAnswer ? mode : null); // it may have gone on, or been answered
-  }
-
-  /** Also looks, at what it has printed alone. */
-  lookForPrompt(mode: KeyMode | null = null): void {
+  /** Looks now whether it asks something. */
+  lookForPrompt(): void {
     if (this.#isTyping || this.#hasEnded) return;
     const wasView = isView(this.#pending);
-    const found = this.#promptOnScreen(mode);
+    const found = this.#promptOnScreen();
     // The words of a limit may also stand above the view.
     const prompt = wasView && !this.input && (!found || found.isLimit) ? this.#pending : found;
     if (!prompt) {

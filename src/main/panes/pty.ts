@@ -64,11 +64,16 @@ export class Terminal {
     return this.#pty.cols;
   }
 
+  get #inner(): { fd: number; _socket: { destroyed: boolean } } {
+    return this.#pty as unknown as { fd: number; _socket: { destroyed: boolean } };
+  }
+
   foreground(): Promise<Foreground | null> {
     return foregroundOf(this.pid);
   }
-  keyMode(): Promise<KeyMode | null> {
-    return keyModeOf(this.pid);
+  keyMode(): KeyMode | null {
+    const { fd, _socket: socket } = this.#inner;
+    return socket.destroyed ? null : keyModeOf(fd); // the number may be that of another file by now
   }
 
   write(data: string): void {
@@ -84,7 +89,7 @@ export class Terminal {
    */
   readonly #writeWaiting = (): void => {
     this.#writeTimer = undefined;
-    const { fd, _socket: socket } = this.#pty as unknown as { fd: number; _socket: { destroyed: boolean } };
+    const { fd, _socket: socket } = this.#inner;
     try {
       // Once the socket is closed, the number may be that of another file.
       while (this.#unwritten.length > 0 && !socket.destroyed) {

@@ -33,7 +33,7 @@ const lineOwner = async (
   row: string,
 ): Promise<'shell' | 'interpreter' | 'editor' | null> => {
   if (readsCommand(output)) return 'shell';
-  const [program, mode] = await Promise.all([terminal.foreground(), terminal.keyMode()]);
+  const [program, mode] = [await terminal.foreground(), terminal.keyMode()];
   if (program && mode && (program.isOwn || !mode.byKey)) return 'shell';
   if (isEditor(program, output)) return 'editor';
   // As on another machine.

@@ -24,12 +24,12 @@ test.each([
 ])('%s: %j', async (_, output, program, rests) => {
   const terminal = {
     foreground: async () => program,
-    keyMode: async () => program && { byKey: program.byKey, isHidden: program.byKey },
+    keyMode: () => program && { byKey: program.byKey, isHidden: program.byKey },
   };
   expect(await restsAtPrompt(terminal, `old $ \n${output}`, undefined)).toBe(rests);
 });
 
 test('a shell whose own prompt looks like an open quote', async () => {
-  const terminal = { foreground: async () => null, keyMode: async () => null };
+  const terminal = { foreground: async () => null, keyMode: () => null };
   expect(await restsAtPrompt(terminal, '\x1b[?2004h> ', '>')).toBe(true);
 });

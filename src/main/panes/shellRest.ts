@@ -27,7 +27,7 @@ export const restsAtPrompt = async (
   const program = await terminal.foreground();
   if (isEditor(program, output)) return false;
   if (!program || (!program.isOwn && !looksSo)) return looksSo;
-  const mode = await terminal.keyMode();
+  const mode = terminal.keyMode();
   if (!mode) return looksSo;
   // Only the simplest shells let the terminal edit their line, as most programs do that run.
   return mode.byKey ? program.isOwn || looksSo : looksSo && /^(?:da)?sh$/.test(program.name);

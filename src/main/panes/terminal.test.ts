@@ -468,9 +468,18 @@ describe('questions', () => {
     await expect.poll(output).toContain('got <s>');
   });
 
+  test.each(['y', ''])('before it is known that a shell asks "(y/n)", the person can answer "%s"', async (said) => {
+    await start({});
+    panes.write('pane', `read -p "Go on? (y/n) " a; echo "got <$a>"\r`);
+    await expect.poll(output).toContain('\rGo on? (y/n) ');
+    expect(await panes.send('pane', 'ls', { byPerson: true })).toBe('asks');
+    expect(await panes.send('pane', said, { byPerson: true })).toBe('taken');
+    await expect.poll(output).toContain(`got <${said}>`);
+  });
+
   test.each([
     '[sudo] password for dev: ',
-    ...(process.platform === 'linux' ? ['Mot de passe : '] : []), // by the terminal alone
+    ...(process.platform === 'linux' ? ['Mot de passe : ', 'Token '] : []), // by the terminal alone
   ])('a password is asked for once, and never seen: %s', async (question) => {
     await start({});
     panes.write('pane', `read -s -p "${question}" a; sleep 0.6; echo "length \${#a}"\r`);

@@ -20,7 +20,7 @@ const MENU = 'Delete it?\r\n❯ 1. Yes\r\n  2. No\r\nEnter to confirm · Esc to 
 const start = (adapter: AdapterId, watcher?: PaneWatcher, screen?: Screen, isPersons = false) => {
   const typed: string[] = [];
   const events: PaneEvent[] = [];
-  const terminal = { running: true, write: (data: string) => void typed.push(data), keyMode: async () => null };
+  const terminal = { running: true, write: (data: string) => void typed.push(data), keyMode: () => null };
   const session = new TerminalSession({
     paneId: 'pane',
     adapter: adapterFor(adapter),

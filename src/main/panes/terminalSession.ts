@@ -66,6 +66,9 @@ interface SessionOptions {
 /** The CLIs would overlook the words: "/new page is blank" would end the conversation, and reach nobody. */
 const seemsToStartAnew = (text: string) => /^\/(?:clear|new|reset)\s+\S/.test(text);
 
+/** To "(y/n)", "(s/n)" and "(yes/no)". Any other text was meant for the shell. */
+const YES_OR_NO = /^(?:y|yes|s|sim|n|no|não)$/i;
+
 /** At a typed tab, a shell would complete a word. */
 const needsPaste = (text: string) => /[\t\n]/.test(text);
 
@@ -280,7 +283,7 @@ export class TerminalSession implements RunningPane {
 
   async #send(
     given: string,
-    { mayInterrupt = true, mayBegin = () => true, background = '' }: SendOptions,
+    { mayInterrupt = true, mayBegin = () => true, background = '', byPerson = false }: SendOptions,
     isWithdrawn: () => boolean,
     /** The caller need not wait until the person's own text is back. */
     onTaken: () => void,
@@ -299,6 +302,7 @@ export class TerminalSession implements RunningPane {
       (await this.#untilPersonPauses(refusal)) ??
       (await this.#endTurnFor(given, mayInterrupt, refusal)) ??
       (await this.#untilItListens(given, refusal));
+    if (isHeldBack === 'asks' && byPerson && this.#cli.isPlain) return this.#answerAtOnce(given);
     if (isHeldBack) return isHeldBack;
     const prompt = (await this.#options.handOver?.(given)) ?? given;
     const type = async (returned?: string): Promise<Delivery> => {
@@ -322,6 +326,13 @@ export class TerminalSession implements RunningPane {
       const returned = await this.#returnedPrompt(prompt);
       return returned === undefined ? this.#typist.besideDraft(() => type()) : type(returned);
     });
+  }
+
+  /** The person has answered a shell's program before the window could know that it asks. */
+  async #answerAtOnce(text: string): Promise<Delivery> {
+    const isYesOrNo = this.#program.pending?.kind === 'confirm' && YES_OR_NO.test(text.trim());
+    const isAnswer = isYesOrNo || !text.trim();
+    return isAnswer && (await this.answer(null, text)) === 'taken' ? 'taken' : 'asks';
   }
 
   /** Also until its program has started. */
@@ -368,10 +379,12 @@ export class TerminalSession implements RunningPane {
     const isQuiet = () => typist.silentMs >= timings.BEFORE_SEND.quiet;
     const isInSight = () => !program.drawsAsKnown || program.input !== null || program.question !== null;
     const takesKeys = () => isInSight() || typist.silentMs >= timings.WORK_SILENCE_MS;
-    // A server in a shell may print without end. Only a shell that reads a command takes several lines as they are.
-    const { atMost } = this.#cli.isPlain && !needsPaste(prompt) ? timings.AFTER_ECHO : timings.BEFORE_SEND;
-    const untilQuiet = () => typist.until(() => refusal() !== undefined || (isQuiet() && takesKeys()), atMost);
-    await untilQuiet();
+    // A program in a shell may print without end, and reads what is typed as in any terminal. Only a shell that reads a
+    // command takes several lines as they are.
+    const takesAllAtOnce = this.#cli.isPlain && !needsPaste(prompt);
+    const untilQuiet = () =>
+      typist.until(() => refusal() !== undefined || (isQuiet() && takesKeys()), timings.BEFORE_SEND.atMost);
+    if (!takesAllAtOnce) await untilQuiet();
     // What stands in its input line then is no text of the person, and the key that sets one aside would end it.
     const isStarting = () => refusal() === undefined && stillStarts(program.rows());
     if (isStarting()) {
@@ -380,7 +393,7 @@ export class TerminalSession implements RunningPane {
       await untilQuiet();
     }
     // This silence is shorter than the one after which questions are looked for, and the prompt would answer them.
-    if (!refusal() && (isQuiet() || program.question)) await program.lookForQuestion();
+    if (!refusal() && (takesAllAtOnce || isQuiet() || program.question)) program.lookForPrompt();
     return refusal();
   }
 
@@ -489,7 +502,7 @@ export class TerminalSession implements RunningPane {
     const program = this.#program;
     if (!this.#terminal.running || program.pending?.kind !== 'password') return false;
     // One that has gone is noticed only with the next silence, which a busy program never keeps.
-    await program.lookForQuestion();
+    program.lookForPrompt();
     if (program.pending?.kind !== 'password') return false;
     this.#mustRest = undefined;
     program.dropQuestion();

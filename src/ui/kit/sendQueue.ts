@@ -4,14 +4,16 @@
  */
 export const createSendQueue = () => {
   const underway: string[] = [];
+  const unsent = (text: string): string => {
+    const before = underway.join('');
+    return text.startsWith(before) ? text.slice(before.length) : text;
+  };
   return {
-    /**
-     * The part of the text that is still to be sent, and from now on is on its way; null when there is none. Some programs
-     * also take an empty line.
-     */
+    /** The part of the text that is still to be sent. */
+    unsent,
+    /** That part, which from now on is on its way; null when there is none. Some programs also take an empty line. */
     take: (text: string, mayBeBlank = false): string | null => {
-      const before = underway.join('');
-      const part = text.startsWith(before) ? text.slice(before.length) : text;
+      const part = unsent(text);
       if (!part.trim() && !mayBeBlank) return null;
       underway.push(part);
       return part;

@@ -20,7 +20,7 @@ export const useSendOnce = (
   send: (text: string) => Promise<boolean>,
   draftId?: string,
   mayBeBlank = false,
-): { submit: () => Promise<void>; sending: boolean } => {
+): { submit: () => Promise<void>; sending: boolean; unsent: (text: string) => string } => {
   const [ownQueue] = useState(createSendQueue);
   const queue = draftId === undefined ? ownQueue : queueOf(draftId);
   const [underway, setUnderway] = useState(0);
@@ -37,5 +37,5 @@ export const useSendOnce = (
       setUnderway((count) => count - 1);
     }
   };
-  return { submit, sending: underway > 0 };
+  return { submit, sending: underway > 0, unsent: queue.unsent };
 };

@@ -1,6 +1,6 @@
 import type { Pane } from '@halvek/shared/domain/pane';
 import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { createFakeBridge, type FakeBridge } from '../../fakeBridge/fakeBridge.ts';
 import { sampleSnapshot } from '../../fakeBridge/sample.ts';
 import { emptyAppState, useApp } from '../../store/app.ts';
@@ -97,6 +97,31 @@ test('what is being typed is not finished in the field that takes the place of i
   ask('password'); // before the command counts as accepted
   expect(hasKeyboard()).toBe(true);
   await act(async () => answer(true));
+});
+
+test('what is typed below a shell just before a password is asked for is the begin of it, and no draft', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const ask = (kind: 'password' | null) => act(() => useApp.setState({ promptKinds: { p: kind } }));
+  show({ adapter: 'shell' });
+  field().focus();
+  type('sudo make');
+  enter();
+  type('sudo makehun'); // the command counts as accepted only later
+  ask('password');
+  expect([field().type, field().value, document.activeElement]).toEqual(['password', 'hun', field()]);
+  await act(async () => answer(true));
+  type('hunter2');
+  enter();
+  expect(bridge.inputs('pane:sendSecret')).toEqual([{ paneId: 'p', secret: 'hunter2' }]);
+  ask(null);
+  expect(field().value).toBe('');
+  type('git sta');
+  act(() => void vi.advanceTimersByTime(5000));
+  ask('password'); // from a program that has run for long
+  expect([field().value, document.activeElement === field()]).toEqual(['', false]);
+  ask(null);
+  expect(field().value).toBe('git sta');
 });
 
 test('a shell gets what was typed, also its blanks and empty lines', async () => {

@@ -41,6 +41,9 @@ const onEnter = (act: () => void) => (event: KeyboardEvent) => {
   act();
 };
 
+/** Who begins to type so shortly before a password is asked for knows that it will be. */
+const AHEAD_MS = 2000;
+
 /** By path: what is on its way is sent once, also when its field has gone and come back meanwhile. */
 const filesUnderway = new Set<string>();
 
@@ -62,13 +65,6 @@ export function PaneQuickInput({ pane, accent }: PaneQuickInputProps) {
   const keyboard = useSharedKeyboard(maestroOf); // a message that makes its mission go on replaces this line
   /** Something is being typed: a draft that only stands there, or is on its way, does not count. */
   const [isTyping, setTyping] = useState(false);
-  const [askedPassword, setAskedPassword] = useState(asksPassword);
-  if (askedPassword !== asksPassword) {
-    setAskedPassword(asksPassword);
-    setTyping(false);
-    // The rest of a password would go to an agent, and that of a message be tried as the password.
-    if (isTyping) setFocus(false);
-  }
   const isShell = pane.adapter === 'shell';
   const attachments = useAttachments(pane.missionId ?? undefined, draftId);
 
@@ -93,7 +89,27 @@ export function PaneQuickInput({ pane, accent }: PaneQuickInputProps) {
     if (accepted) setAnswered('');
     return accepted;
   };
-  const { submit, sending } = useSendOnce(text, setText, deliver, draftId, isShell);
+  const { submit, sending, unsent } = useSendOnce(text, setText, deliver, draftId, isShell);
+
+  /** What is being typed was begun a moment ago. */
+  const [isFresh, setFresh] = useState(false);
+  useEffect(() => {
+    const timer = isFresh ? setTimeout(setFresh, AHEAD_MS, false) : undefined;
+    return () => clearTimeout(timer);
+  }, [isFresh]);
+  const [askedPassword, setAskedPassword] = useState(asksPassword);
+  const [beginOfPassword, setBeginOfPassword] = useState('');
+  if (askedPassword !== asksPassword) {
+    const isAhead = asksPassword && isTyping && isFresh;
+    setAskedPassword(asksPassword);
+    setBeginOfPassword(isAhead ? unsent(text) : '');
+    setTyping(isAhead);
+    // The rest of a password would go to an agent, and that of a message be tried as the password.
+    if (isTyping && !isAhead) setFocus(false);
+  }
+  useEffect(() => {
+    if (beginOfPassword) setText((now) => now.slice(0, now.lastIndexOf(beginOfPassword)));
+  }, [beginOfPassword, setText]);
 
   // A number is meant for a choice. The next one would be typed behind it: "2" and "1" answered "21".
   const isRefusedNumber = refusal !== undefined && question !== '' && /^\s*\d+\s*$/.test(text);
@@ -156,7 +172,7 @@ export function PaneQuickInput({ pane, accent }: PaneQuickInputProps) {
       <div className={`quick ${look}`} onMouseDown={press}>
         {asksPassword ? <Lock className="icon warn" /> : <span className="prompt">❯</span>}
         {asksPassword ? (
-          <PasswordInput paneId={pane.id} onTyping={setTyping} {...field} />
+          <PasswordInput paneId={pane.id} begin={beginOfPassword} onTyping={setTyping} {...field} />
         ) : (
           <Line
             {...field}
@@ -168,11 +184,13 @@ export function PaneQuickInput({ pane, accent }: PaneQuickInputProps) {
             aria-invalid={refusal !== undefined}
             value={text}
             onChange={({ currentTarget: { value } }) => {
+              if (isShell && !unsent(text)) setFresh(true);
               change(value);
               setTyping(value !== '');
             }}
             onKeyDown={onEnter(() => {
               setTyping(false);
+              setFresh(false);
               void (text.trim() || isShell ? submit() : deliver(''));
             })}
             onPaste={withExtras ? attachments.onPaste : undefined}
@@ -210,6 +228,8 @@ export function PaneQuickInput({ pane, accent }: PaneQuickInputProps) {
 
 interface PasswordInputProps {
   paneId: string;
+  /** What was typed of it before it was asked for. */
+  begin: string;
   /** True while something stands in it that was not sent. */
   onTyping: (isTyping: boolean) => void;
   autoFocus: boolean;
@@ -218,9 +238,9 @@ interface PasswordInputProps {
 }
 
 /** The password lives in here alone, and ends with the program's question. */
-function PasswordInput({ paneId, onTyping, ...field }: PasswordInputProps) {
+function PasswordInput({ paneId, begin, onTyping, ...field }: PasswordInputProps) {
   const t = useText();
-  const [secret, setSecret] = useState('');
+  const [secret, setSecret] = useState(begin);
   const change = (value: string) => {
     setSecret(value);
     onTyping(value !== '');
