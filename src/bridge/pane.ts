@@ -13,5 +13,6 @@ export const pane = ({ call }: Wire) => ({
   scrollback: (paneId: string) => call('pane:scrollback', { paneId }),
   answer: (paneId: string, question: string, text: string) => call('pane:answer', { paneId, question, text }),
   question: (paneId: string) => call('pane:question', { paneId }),
+  drafting: (paneId: string, isDrafting: boolean) => call('pane:drafting', { paneId, isDrafting }),
   resize: (paneId: string, cols: number, rows: number) => call('pane:resize', { paneId, cols, rows }),
 });

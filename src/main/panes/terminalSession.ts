@@ -550,6 +550,10 @@ export class TerminalSession implements RunningPane {
     if (this.#questions.accepts(data)) this.#terminal.write(data);
   }
 
+  async holdsText(): Promise<boolean> {
+    return this.#terminal.running && this.#isTextInTheWay;
+  }
+
   /** Also takes back the prompts that are on their way. */
   async interrupt(mustRest?: () => boolean): Promise<boolean> {
     if (!this.#terminal.running) return false;

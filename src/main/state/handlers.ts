@@ -79,6 +79,10 @@ export const stateHandlers = (state: AppState, getWindow: () => Window | null) =
       panes.writeToPane(paneId, data);
       return { ok: true };
     },
+    'pane:drafting': ({ paneId, isDrafting }) => {
+      panes.noteDraft(paneId, isDrafting);
+      return { ok: true };
+    },
     'pane:interrupt': async ({ paneId }) => ({ ok: await panes.interruptPane(paneId) }),
     'pane:setEffort': ({ paneId, effort }) => panes.setPaneEffort(paneId, effort),
     'pane:scrollback': ({ paneId }) => panes.scrollbackWithEnd(paneId),

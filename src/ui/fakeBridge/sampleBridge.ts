@@ -139,6 +139,7 @@ export const createSampleBridge = (changes: Partial<AppSnapshot> = {}, replies: 
         return { accepted: true };
       },
       'pane:resize': { ok: true },
+      'pane:drafting': { ok: true },
       'pane:question': {
         question: 'Run this command?\nnpm run db:migrate -- --to 0042',
         choices: ['Yes, once', 'No'],

@@ -379,9 +379,12 @@ test('waiting ends when the pane is idle, when time is up, and when nobody waits
   expect(await call('pane_wait', { paneId: 'p1' })).toEqual({ ...ended, reports: [] });
 });
 
-test('a working pane is closed only by force', async () => {
-  const { call, panes } = aFleet({ panes: [aPane({ missionId: 'm1', status: 'starting' })] });
+test('a working pane is closed only by force, and none while the user writes to its agent', async () => {
+  const { call, panes, state } = aFleet({ panes: [aPane({ missionId: 'm1', status: 'starting' })] });
   expect(await call('pane_close', { paneId: 'p1' })).toMatchObject({ code: 'PANE_BUSY' });
+  state.panes.noteDraft('p1', true);
+  expect(await call('pane_close', { paneId: 'p1', force: true })).toMatchObject({ code: 'UNSAVED_TEXT' });
+  state.panes.noteDraft('p1', false);
   expect(await call('pane_close', { paneId: 'p1', force: true })).toEqual({ ok: true, closed: true });
   expect(panes.closed).toEqual(['p1']);
 });

@@ -195,10 +195,10 @@ export const paneTools = (kit: ToolKit, clock: WaitClock = systemClock) => {
             `${waiting} prompt(s) still wait in this pane's line. Wait until it has done them, or call again with force=true to drop them.`,
           );
         }
-        if (await kit.services.browserPanes?.()?.find(paneId)?.holdsText()) {
+        if (await state.panes.holdsText(paneId)) {
           return fail(
             'UNSAVED_TEXT',
-            'This page holds text that the user has typed and not saved, so it stays open, also with force=true. Leave it to them.',
+            'This pane holds text that the user has typed and not saved or sent, so it stays open, also with force=true. Leave it to them.',
           );
         }
         if (force || kit.news.standing(paneId) !== 'works') {

@@ -14,8 +14,11 @@ export class PaneFacts {
   readonly paneFilesTouched = new Map<string, Set<string>>();
   /** Panes that were told to save their work since their context last grew past the threshold. */
   readonly checkpointNudged = new Set<string>();
+  /** Panes to whose agents the person has begun to write. */
+  readonly drafts = new Set<string>();
 
   forget(paneId: string): void {
+    this.drafts.delete(paneId);
     this.paneOffsets.delete(paneId);
     this.paneStatusChanges.delete(paneId);
     this.pendingEffortApply.delete(paneId);

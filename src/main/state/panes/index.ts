@@ -62,6 +62,9 @@ export interface Panes {
   takeBackWaitingPrompts(paneId: string, why: string): void;
   writeToPane(paneId: string, data: string): void;
   sendSecretToPane(paneId: string, secret: string): Promise<boolean>;
+  noteDraft(paneId: string, isDrafting: boolean): void;
+  /** Whether the person would lose what they have typed there, or begun to write to its agent. */
+  holdsText(paneId: string): Promise<boolean>;
   interruptPane(paneId: string): Promise<boolean>;
   scrollback(paneId: string): string;
   /** An agent's screen as plain lines; null for other panes. */

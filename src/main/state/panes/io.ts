@@ -11,6 +11,8 @@ type PaneIo = Pick<
   | 'whyNotSent'
   | 'writeToPane'
   | 'sendSecretToPane'
+  | 'noteDraft'
+  | 'holdsText'
   | 'interruptPane'
   | 'scrollback'
   | 'screenText'
@@ -42,6 +44,8 @@ export const paneIo = ({ state, panes, now }: StateContext<'panes'>, facts: Pane
   whyNotSent: (paneId) => panes.whyNotSent(paneId),
   writeToPane: (paneId, data) => panes.write(paneId, data),
   sendSecretToPane: (paneId, secret) => panes.sendSecret(paneId, secret),
+  noteDraft: (paneId, isDrafting) => void facts.drafts[isDrafting ? 'add' : 'delete'](paneId),
+  holdsText: async (paneId) => facts.drafts.has(paneId) || (await panes.holdsText(paneId)),
   interruptPane(paneId) {
     state.panes.takeBackWaitingPrompts(paneId, 'the user has stopped the agent');
     return panes.interrupt(paneId);

@@ -57,6 +57,11 @@ export function PaneQuickInput({ pane, accent }: PaneQuickInputProps) {
   const maestroOf = pane.engine === 'maestro' ? pane.missionId : null;
   const draftId = maestroOf ?? pane.id;
   const [text, setText] = useDraft(draftId, maestroOf ? useDrafts : usePaneDrafts);
+  const isDraft = text !== '';
+  const hasAgent = pane.engine === 'real' && pane.missionId !== null;
+  useEffect(() => {
+    if (hasAgent) evu.pane.drafting(pane.id, isDraft).catch(() => {}); // the pane has gone
+  }, [hasAgent, pane.id, isDraft]);
   const [refusal, setRefusal] = useState<{ why?: string | undefined }>();
   const question = asks?.takesAnswer ? asks.question : '';
   /** What was asked when the text was begun. It answers no question that has come meanwhile, and is no message. */

@@ -15,6 +15,8 @@ export const paneChannels = {
   'pane:send': channel(PaneSendInput, Accepted),
   'pane:sendSecret': channel(PaneSecretInput, Accepted),
   'pane:write': channel(PaneWriteInput, Ok),
+  // Whether the person has begun a message in the line below it: no agent may close it then.
+  'pane:drafting': channel(z.object({ paneId: z.string(), isDrafting: z.boolean() }), Ok),
   'pane:interrupt': channel(PaneIdInput, Ok),
   'pane:setEffort': channel(
     z.object({ paneId: z.string(), effort: Effort }),
