@@ -1,5 +1,6 @@
 import type { TerminalTraits } from '@halvek/adapters/specs';
 import { isMenu, isView } from './agentScreen.ts';
+import { ticksTyped } from './choiceTyped.ts';
 import type { AnswerResult, PendingPrompt } from './contract.ts';
 import type { ProgramObserver } from './programObserver.ts';
 import type { Terminal } from './pty.ts';
@@ -83,6 +84,8 @@ export class Answerer {
     // A menu ignores the text, and its Enter would choose the default.
     if (cli.hasKnownScreen) {
       if (prompt.keys) return null;
+      const ticks = isMenu(prompt) && ticksTyped(prompt, text.trim());
+      if (ticks) return () => typist.tick(prompt, ticks);
       return !isMenu(prompt) || takesOwnWords(prompt) ? () => typist.answerInOwnWords(prompt, text) : null;
     }
     return async () => (await typist.enterText(text)) && typist.pressEnter(() => program.isAtWork);

@@ -1,6 +1,6 @@
-import { isMenu } from './agentScreen.ts';
+import { isMenu, type Menu } from './agentScreen.ts';
 import type { PendingPrompt } from './contract.ts';
-import { MOST_CHOICES } from './typist.ts';
+import { hasTicks, MOST_CHOICES } from './typist.ts';
 
 export const firstNumberOf = (asked: PendingPrompt): number => (isMenu(asked) && asked.firstNumber) || 1;
 
@@ -15,4 +15,11 @@ export const choiceTyped = (asked: PendingPrompt, text: string): number | null =
   if (choice <= choices.length) return choice;
   const said = choices.findIndex((words) => words.split(' ')[0] === text) + 1;
   return said || (Number(text) <= MOST_CHOICES ? choice : null);
+};
+
+/** The places of the choices that "1, 3" means where several can be ticked; null for any other text. */
+export const ticksTyped = (asked: Menu, text: string): number[] | null => {
+  if (!hasTicks(asked) || !/^\d(?:(?: *[,;&+] *| +(?:and |e )?)\d)+$/.test(text)) return null;
+  const places = [...new Set(text.match(/\d/g))].map((digit) => Number(digit) - asked.firstNumber!);
+  return places.every((place) => /^\[ \] (?!Type something)/.test(asked.choices[place] ?? '')) ? places : null;
 };

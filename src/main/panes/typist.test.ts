@@ -70,6 +70,39 @@ test('the only question of Claude, with a tick, is handed in by its button', asy
   expect(typed).toEqual(['1', '\x1b[C', '\r']);
 });
 
+test('own words for the only question of Claude that takes several ticks are handed in, and not taken back', async () => {
+  let [at, words, isReviewed] = [0, '', false];
+  const row = (index: number, text: string) => `${index === at ? '❯' : ' '} ${text}`;
+  const picture = () =>
+    isReviewed
+      ? ['───', '←  ☒ Sizes  ✔ Submit  →', 'Review your answers', `→ ${words}`, '❯ 1. Submit answers', '  2. Cancel']
+      : [
+          '───',
+          '←  ☐ Sizes  ✔ Submit  →',
+          'Which sizes?',
+          row(0, '1. [ ] Small'),
+          row(1, `2. [${words ? '✔' : ' '}] ${words || 'Type something'}`),
+          row(2, '   Submit'),
+          'Enter to select',
+        ];
+  const { rows, typist, show } = startCli(
+    (key, draw) => {
+      if (isReviewed) return draw('❯ ');
+      if (key === DOWN) at++;
+      else if (key !== '\r') words = key.slice(6, -6);
+      else if (at === 1) words = '';
+      else isReviewed = true;
+      draw(...picture());
+    },
+    { adapter: 'claude' },
+  );
+  show(...picture());
+  await expect.poll(() => menuOn(rows())?.choices).toHaveLength(2);
+  expect(await typist.answerInOwnWords(menuOn(rows())!, 'None of them')).toBe(true);
+  await expect.poll(() => inputLineOn(rows())).not.toBeNull();
+  expect(words).toBe('None of them');
+});
+
 test.each([
   ['taken', true],
   ['ignored', false],

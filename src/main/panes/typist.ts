@@ -94,6 +94,13 @@ const freeTextChoice = ({ choices }: Menu): number =>
     /^(?:\[.\] )?(?:Type something|Enter a custom value|Tell Claude what to change)/.test(choice),
   );
 
+/** Several choices can be ticked there. */
+export const hasTicks = (menu: Menu): boolean =>
+  menu.firstNumber !== null && menu.choices.some((choice) => /^\[.\] /.test(choice));
+
+/** The last page of Claude's form, where that has asked one question alone. */
+const ONLY_QUESTION = /^← *[☐☒][^☐☒\n]*\n/;
+
 /** In Gemini CLI's questions, that choice may be out of sight, but whatever is typed goes there. */
 export const takesOwnWords = (menu: Menu): boolean =>
   freeTextChoice(menu) >= 0 || menu.question.startsWith('Answer Questions');
@@ -334,8 +341,8 @@ export class Typist {
     if (this.#cli.leavesTicks === 'right') {
       if (!(await this.#typeSeen(RIGHT))) return false;
       // To the next question or the last page; from a question that is the only one, just to its button.
-      const menu = menuOn(this.#rows());
-      return menu?.choices[menu.pointer] !== 'Submit' || this.#typeSeen('\r');
+      if (this.#pointed() === 'Submit' && !(await this.#typeSeen('\r'))) return false;
+      return this.#handInOnly();
     }
     if (this.#cli.leavesTicks !== 'lastRow') return true;
     const isAtEnd = () => inputLineOn(this.#rows())?.text === 'Done'; // that row has no number
@@ -348,11 +355,33 @@ export class Typist {
     return isAtEnd() && this.#typeSeen('\r');
   }
 
+  #pointed(): string | undefined {
+    const menu = menuOn(this.#rows());
+    return menu?.choices[menu.pointer];
+  }
+
+  /** Behind several questions, the answers can be looked through: that is the next question. */
+  async #handInOnly(): Promise<boolean> {
+    const isOnly = this.#pointed() === 'Submit answers' && ONLY_QUESTION.test(menuOn(this.#rows())!.question);
+    return !isOnly || this.#typeSeen('\r');
+  }
+
+  /** False when the program does not show that it has heard one. */
+  async tick(menu: Menu, indexes: readonly number[]): Promise<boolean> {
+    if (menu.pointer === freeTextChoice(menu)) await this.#point(menu, indexes[0]!); // there, digits would be a text
+    for (const index of indexes) if (!(await this.#typeSeen(String(menu.firstNumber! + index)))) return false;
+    return this.#leaveTicked();
+  }
+
   /** False when the program does not show the words, or still asks. */
   async answerInOwnWords(question: PendingPrompt, text: string): Promise<boolean> {
     const free = isMenu(question) ? freeTextChoice(question) : -1;
     if (isMenu(question) && free >= 0) await this.#point(question, free);
     if (!(await this.enterText(text))) return false;
+    // The words have ticked their choice, and Enter would take that back. Below them stands the button.
+    if (isMenu(question) && hasTicks(question) && this.#cli.leavesTicks === 'right') {
+      return (await this.#typeSeen(DOWN, '\r')) && this.#handInOnly();
+    }
     const filledIn = questionOn(this.#rows()) ?? question;
     this.#options.terminal.write('\r');
     return this.goesOnFrom(filledIn);
