@@ -98,6 +98,10 @@ interface Turn {
   ours?: string;
   /** Until the CLI writes of an answer. What the person has typed is known once it is written down. */
   unanswered?: { text: string; takenAt: number } | undefined;
+  /** What it was told before that, and has not answered either: the person has typed on while it began to think. */
+  earlier?: string | undefined;
+  /** What it had not answered when it was stopped, and does not know any more. */
+  forgotten?: string;
   /** By our own Escape. */
   stopped?: Stopped;
 }
@@ -248,7 +252,7 @@ export class TerminalSession implements RunningPane {
       return this.#receipts.heard(event.text);
     }
     const isAnswer = event.type === 'tool_use' || (event.type === 'metrics' && event.metrics.requests > 0);
-    if (isAnswer) this.#turn.unanswered = undefined;
+    if (isAnswer) this.#turn.unanswered = this.#turn.earlier = undefined;
     this.#program.watched(event);
   };
 
@@ -309,9 +313,10 @@ export class TerminalSession implements RunningPane {
       const whyNot = await this.#findInputLine(refusal);
       if (whyNot) return whyNot;
       if (returned === undefined && this.#isTextInTheWay) return this.#refuse('draft');
-      const { stopped, unanswered } = this.#turn;
+      const { stopped, forgotten } = this.#turn;
+      // What the person had typed meanwhile may have begun and been stopped after that.
       const isForgotten = stopped && this.#cli.forgetsStoppedPrompt && !startsAnew(prompt);
-      const known = [isForgotten ? unanswered?.text : undefined, background].filter(Boolean).join('\n\n');
+      const known = [...(isForgotten ? [forgotten, this.#unanswered] : []), background].filter(Boolean).join('\n\n');
       const wish = { isWithdrawn, mayBegin, returned };
       const isTaken = await this.#submit(returned === undefined ? prompt : `\n\n${prompt}`, known, wish);
       if (isTaken && !isWithdrawn()) {
@@ -354,6 +359,11 @@ export class TerminalSession implements RunningPane {
     return refusal();
   }
 
+  get #unanswered(): string {
+    const { earlier, unanswered } = this.#turn;
+    return [earlier, unanswered?.text].filter(Boolean).join('\n\n');
+  }
+
   /** A running turn is stopped, so that the new prompt is heard. */
   async #endTurnFor(prompt: string, mayInterrupt: boolean, refusal: Refusal): Promise<Delivery | undefined> {
     const { timings } = this.#options;
@@ -368,6 +378,10 @@ export class TerminalSession implements RunningPane {
     // The key would cancel what it asks, as when the person answers several questions in a row. That is known a moment later.
     await typist.until(() => !program.question || refusal() !== undefined, timings.AFTER_ECHO.atMost);
     if (refusal()) return refusal();
+    if (this.#cli.forgetsStoppedPrompt) {
+      this.#turn.forgotten = this.#unanswered;
+      this.#turn.earlier = this.#turn.unanswered = undefined;
+    }
     const hasStopped = await this.#stopper.stop(this.#turn);
     await typist.silence(timings.AFTER_STEER);
     return refusal() ?? (hasStopped ? undefined : this.#refuse('works'));
@@ -540,7 +554,7 @@ export class TerminalSession implements RunningPane {
       this.#lastKeyAt = leavesNothing ? -Infinity : performance.now();
       this.#shellLine?.pressed(data, leavesNothing);
       if (isEnter) {
-        this.#turn = {};
+        this.#turn = { earlier: this.#unanswered };
         this.#lastEnterAt = performance.now();
       }
       this.#program.pressed(data, isEnter);
@@ -563,7 +577,7 @@ export class TerminalSession implements RunningPane {
     const earlierSends = this.#sends;
     const worked = program.isBusy || program.isAtWork;
     program.interrupted();
-    this.#turn.unanswered = undefined;
+    this.#turn.earlier = this.#turn.unanswered = undefined;
     if (program.mayBeAnswered) program.lookForPrompt(); // a key of the person may have changed nothing
     if (program.awaitsReset) {
       await (this.#sends = earlierSends.then(() => this.#stopWaiting()));
