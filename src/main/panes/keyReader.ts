@@ -34,16 +34,20 @@ const state = Buffer.alloc(256);
 const layout = LAYOUTS[process.platform];
 
 const load = () => {
-  const { dlopen } = process.getBuiltinModule('node:ffi');
-  return dlopen(null, { tcgetattr: { arguments: ['int32', 'buffer'], return: 'int32' } }).functions.tcgetattr;
+  try {
+    const { dlopen } = process.getBuiltinModule('node:ffi');
+    return dlopen(null, { tcgetattr: { arguments: ['int32', 'buffer'], return: 'int32' } }).functions.tcgetattr;
+  } catch {
+    return null; // this Node was built without it: the screen has to tell
+  }
 };
 let read: ReturnType<typeof load> | undefined;
 
 /** How the terminal behind `fd` hands over keys now. It takes 0.01 ms; to start `stty` held up all panes. */
 export const keyModeOf = (fd: number): KeyMode | null => {
   if (!layout) return null;
-  read ??= load();
-  if (read(fd, state) !== 0) return null;
+  if (read === undefined) read = load();
+  if (read?.(fd, state) !== 0) return null;
   const flags = state.readUInt32LE(layout.at);
   return { byKey: (flags & layout.lines) === 0, isHidden: (flags & layout.echo) === 0 };
 };
