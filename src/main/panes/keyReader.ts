@@ -34,11 +34,15 @@ const state = Buffer.alloc(256);
 const layout = LAYOUTS[process.platform];
 
 const load = () => {
+  const emitWarning = process.emitWarning.bind(process);
+  process.emitWarning = () => {}; // that this is an experiment of Node's, in the terminal of whoever starts the app
   try {
     const { dlopen } = process.getBuiltinModule('node:ffi');
     return dlopen(null, { tcgetattr: { arguments: ['int32', 'buffer'], return: 'int32' } }).functions.tcgetattr;
   } catch {
     return null; // this Node was built without it: the screen has to tell
+  } finally {
+    process.emitWarning = emitWarning;
   }
 };
 let read: ReturnType<typeof load> | undefined;
