@@ -322,8 +322,8 @@ export class ProgramObserver {
   readonly #onShellFlow = () => {
     this.#flowTimer = undefined;
     const mode = this.#options.terminal.keyMode();
-    // Behind an answer, some begin a new line before they let the terminal show again what is typed.
-    if (mode?.isHidden && !mode.byKey && lastRow(this.#sinceLastAnswer)) this.lookForPrompt();
+    // Some hide what is typed while they only show how far they are: any other row is a question once it stands still.
+    if (mode?.isHidden && !mode.byKey && /[:?：？]$/.test(lastRow(this.#sinceLastAnswer))) this.lookForPrompt();
   };
 
   async #onShellQuiet() {

@@ -85,15 +85,13 @@ test('a password is not typed once its question has gone: it would be shown', as
   expect(prompts()).toEqual(['password', null]);
 });
 
-test('a password that is typed in the terminal while that is being asked is no question any more', async () => {
-  const { session, terminal, print, prompts } = start('shell');
-  const mode = Promise.withResolvers<KeyMode>();
-  Object.assign(terminal, { keyMode: () => mode.promise });
-  print(`\r\n${PASSWORD}`);
-  session.write('hunter2\r');
-  mode.resolve({ byKey: false, isHidden: true });
-  await new Promise(setImmediate);
+test('what hides the keys while it shows how far it is asks for no password, and a question is known at once', () => {
+  const { terminal, print, prompts } = start('shell');
+  Object.assign(terminal, { keyMode: (): KeyMode => ({ byKey: false, isHidden: true }) });
+  for (const row of ['\r\n10%', '\r20%', '\r30%']) print(row, 100);
   expect(prompts()).toEqual([]);
+  print('\r\nMot de passe : ', TIMINGS.SHELL_FLOW_LOOK_MS);
+  expect(prompts()).toEqual(['password']);
 });
 
 test('a shell whose prompt is ">" comes to rest, also where the user has begun to type there', async () => {
