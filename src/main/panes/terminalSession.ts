@@ -101,7 +101,7 @@ interface Turn {
   /** What it was told before that, and has not answered either: the person has typed on while it began to think. */
   earlier?: string | undefined;
   /** What it had not answered when it was stopped, and does not know any more. */
-  forgotten?: string;
+  forgotten?: string | undefined;
   /** By our own Escape. */
   stopped?: Stopped;
 }
@@ -577,7 +577,7 @@ export class TerminalSession implements RunningPane {
     const earlierSends = this.#sends;
     const worked = program.isBusy || program.isAtWork;
     program.interrupted();
-    this.#turn.earlier = this.#turn.unanswered = undefined;
+    this.#turn.earlier = this.#turn.unanswered = this.#turn.forgotten = undefined;
     if (program.mayBeAnswered) program.lookForPrompt(); // a key of the person may have changed nothing
     if (program.awaitsReset) {
       await (this.#sends = earlierSends.then(() => this.#stopWaiting()));
