@@ -48,7 +48,9 @@ test('a password takes the place of the draft, and never becomes one', async () 
   type(' hunter2 ');
   enter();
   expect(field().value).toBe('');
-  await waitFor(() => expect(bridge.inputs('pane:sendSecret')).toEqual([{ paneId: 'p', secret: ' hunter2 ' }]));
+  enter(); // as for a key without a passphrase
+  const secrets = () => bridge.inputs('pane:sendSecret').map((input) => (input as { secret: string }).secret);
+  await waitFor(() => expect(secrets()).toEqual([' hunter2 ', '']));
   type('hunt');
   act(() => useApp.setState({ promptKinds: { p: null } }));
   expect([field().type, field().value]).toEqual(['textarea', 'half a prompt']);

@@ -251,8 +251,7 @@ function PasswordInput({ paneId, begin, onTyping, ...field }: PasswordInputProps
     onTyping(value !== '');
   };
   const send = () => {
-    if (!secret) return;
-    change('');
+    change(''); // an empty one, too: new keys may go without a passphrase
     evu.pane.sendSecret(paneId, secret).catch(() => {}); // the program asks again
   };
   return (
