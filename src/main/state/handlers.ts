@@ -67,11 +67,7 @@ export const stateHandlers = (state: AppState, getWindow: () => Window | null) =
     },
     'pane:close': async ({ paneId }) => ({ closed: await panes.closePane(paneId) }),
     'pane:send': async ({ paneId, prompt, attachments: files }) => {
-      // A shell's program may ask for a password before the window knows it: then nothing else was typed there.
-      const mayBeSecret = files.length === 0 && panes.findPane(paneId)?.adapter === 'shell';
-      const accepted =
-        (await state.missions.sendUserPaneMessage(paneId, prompt, files)) ||
-        (mayBeSecret && (await panes.sendSecretToPane(paneId, prompt)));
+      const accepted = await state.missions.sendUserPaneMessage(paneId, prompt, files);
       return { accepted, why: accepted ? undefined : panes.whyNotSent(paneId) };
     },
     'pane:sendSecret': async ({ paneId, secret }) => ({ accepted: await panes.sendSecretToPane(paneId, secret) }),

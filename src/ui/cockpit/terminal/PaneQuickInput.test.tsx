@@ -126,6 +126,15 @@ test('what is typed below a shell just before a password is asked for is the beg
   expect(field().value).toBe('git sta');
 });
 
+test('a password that was handed in before this field knew of the question is no command', async () => {
+  show({ adapter: 'shell' });
+  type('hunter2');
+  enter();
+  await act(async () => answer(false)); // the program asks
+  expect(bridge.inputs('pane:sendSecret')).toEqual([{ paneId: 'p', secret: 'hunter2' }]);
+  expect(field().value).toBe('');
+});
+
 test('a shell gets what was typed, also its blanks and empty lines', async () => {
   show({ adapter: 'shell' });
   for (const line of ['  port: 80 ', '']) {

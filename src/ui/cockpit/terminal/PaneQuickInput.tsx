@@ -85,7 +85,12 @@ export function PaneQuickInput({ pane, accent }: PaneQuickInputProps) {
     if (!prompt && files.length === 0 && !isShell) return false;
     for (const { path } of files) filesUnderway.add(path);
     const sent = asked ? evu.pane.answer(pane.id, asked, prompt.trim()) : evu.pane.send(pane.id, prompt, files);
-    const { accepted, why } = await sent.catch(() => ({ accepted: false, why: undefined })); // the field tells both
+    const refused = { accepted: false, why: undefined }; // the field tells both
+    let { accepted, why } = await sent.catch(() => refused);
+    if (!accepted && isShell && !asked && files.length === 0) {
+      // Its program may have asked for a password before this field knew: then nothing else was typed here.
+      ({ accepted } = await evu.pane.sendSecret(pane.id, prompt).catch(() => refused));
+    }
     for (const { path } of files) {
       filesUnderway.delete(path);
       if (accepted) attachments.remove(path);
