@@ -198,7 +198,7 @@ export const paneTools = (kit: ToolKit, clock: WaitClock = systemClock) => {
         if (await state.panes.holdsText(paneId)) {
           return fail(
             'UNSAVED_TEXT',
-            'This pane holds text that the user has typed and not saved or sent, so it stays open, also with force=true. Leave it to them.',
+            'This pane holds text that the user has typed and not saved or sent, so it stays open, also with force=true. Leave it to them. An agent that must stop there is told so by pane_send with interrupt=true.',
           );
         }
         if (force || kit.news.standing(paneId) !== 'works') {
