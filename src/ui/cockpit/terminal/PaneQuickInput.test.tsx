@@ -47,10 +47,13 @@ test('a password takes the place of the draft, and never becomes one', async () 
   expect(screen.queryByRole('button')).toBeNull(); // neither files nor dictation
   type(' hunter2 ');
   enter();
+  expect([field().type, field().value]).toEqual(['textarea', 'half a prompt']); // what is typed next is no part of it
+  act(() => useApp.setState({ promptKinds: { p: 'password' } }));
   expect(field().value).toBe('');
   enter(); // as for a key without a passphrase
   const secrets = () => bridge.inputs('pane:sendSecret').map((input) => (input as { secret: string }).secret);
   await waitFor(() => expect(secrets()).toEqual([' hunter2 ', '']));
+  act(() => useApp.setState({ promptKinds: { p: 'password' } }));
   type('hunt');
   act(() => useApp.setState({ promptKinds: { p: null } }));
   expect([field().type, field().value]).toEqual(['textarea', 'half a prompt']);

@@ -258,6 +258,8 @@ function PasswordInput({ paneId, begin, onTyping, ...field }: PasswordInputProps
   const send = () => {
     change(''); // an empty one, too: new keys may go without a passphrase
     evu.pane.sendSecret(paneId, secret).catch(() => {}); // the program asks again
+    // What is typed from now on is no part of it: the next command, or the password once more.
+    useApp.setState(({ promptKinds }) => ({ promptKinds: { ...promptKinds, [paneId]: null } }));
   };
   return (
     <input
