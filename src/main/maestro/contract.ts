@@ -140,6 +140,8 @@ export const NO_CAPABILITIES: MaestroCapabilities = { memory: false, skills: fal
 export interface MaestroUsage extends Tokens {
   /** The model that the CLI says it runs, which sets the price. */
   model?: string;
+  /** Asked for at the vendor's faster tier, which costs more. */
+  isFast?: boolean;
   /** More output of requests that are booked already: no request itself. */
   isRest?: true;
   /** US dollars by which the CLI's own account of the cost differs from what its requests were booked with. */

@@ -3,9 +3,10 @@ import { open, readdir, readFile, readlink, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { PaneMetrics, PaneStatus } from '@halvek/shared/domain/pane';
 import { cutText } from '@halvek/shared/values';
-import { countOf, isObject, type JsonObject, objectOf, parseObject, textOf } from '../common/jsonFields.ts';
+import { isObject, type JsonObject, objectOf, parseObject, textOf } from '../common/jsonFields.ts';
 import { descendantsOf } from '../common/processTree.ts';
 import { codexSessionsRoot, findCodexRollout, realFolder } from '../cli/sessionFiles.ts';
+import { CodexUsage } from './codexUsage.ts';
 import { JsonlFollower, nextLookMs } from './jsonl.ts';
 import { codexTalk, lastAnswerIn, textsOf } from './lastAnswer.ts';
 import type { PaneWatcher, WatcherSink } from './programObserver.ts';
@@ -59,7 +60,7 @@ export class CodexUsageWatcher implements PaneWatcher {
   /** Sub-agents have rollouts of their own. */
   readonly #subAgents = new Set<string>();
   #usage = new SessionUsage();
-  #model: string;
+  #requests: CodexUsage;
   #startedAt = 0;
   /** When the present session was last seen to go on. */
   #seenAt = 0;
@@ -68,13 +69,13 @@ export class CodexUsageWatcher implements PaneWatcher {
   #bound: { path: string; follower: JsonlFollower } | undefined;
   #poll: NodeJS.Timeout | undefined;
   #disposed = false;
-  #lastTotal = '';
   #lastStatus: PaneStatus | undefined;
 
   constructor(paneId: string, cwd: string, fallbackModel: string, sink: WatcherSink, options: CodexWatchOptions = {}) {
     this.#paneId = paneId;
     this.#cwd = realFolder(cwd);
-    this.#model = this.#fallbackModel = fallbackModel;
+    this.#fallbackModel = fallbackModel;
+    this.#requests = new CodexUsage(fallbackModel);
     this.#sink = sink;
     this.#options = options;
   }
@@ -181,8 +182,7 @@ export class CodexUsageWatcher implements PaneWatcher {
     this.flush();
     this.#release();
     this.#usage = new SessionUsage();
-    this.#model = this.#fallbackModel;
-    this.#lastTotal = '';
+    this.#requests = new CodexUsage(this.#fallbackModel);
     this.#bind({ path, id: textOf(id) }, past, past > 0);
   }
 
@@ -208,35 +208,17 @@ export class CodexUsageWatcher implements PaneWatcher {
   }
 
   readonly #consume = (line: JsonObject, isHistory: boolean): void => {
-    const payload = objectOf(line['payload']);
-    if (this.#options.emitStatus && !isHistory) this.#consumeStatus(line['type'], payload);
-    if (line['type'] === 'turn_context') this.#model = textOf(payload['model']) || this.#model;
-    if (line['type'] === 'event_msg' && payload['type'] === 'token_count') {
-      this.#count(objectOf(payload['info']), Date.parse(textOf(line['timestamp']) ?? ''), isHistory);
-    }
-  };
-
-  #count(info: JsonObject, atMs: number, isHistory: boolean) {
-    const total = info['total_token_usage'];
-    if (!isObject(total)) return;
-    const totalText = JSON.stringify(total);
-    if (totalText === this.#lastTotal) return; // Codex may write the same count twice
-    this.#lastTotal = totalText;
-
-    const request = splitCodexUsage(isObject(info['last_token_usage']) ? info['last_token_usage'] : total);
-    // Its totals hold also what was used in between, to compact the context for example.
-    const [now, before] = [splitCodexUsage(total), this.#usage.metrics];
-    this.#usage.add(this.#model, {
-      inputTokens: now.inputTokens - before.inputTokens,
-      outputTokens: now.outputTokens - before.outputTokens,
-      cacheRead: now.cacheRead - before.cacheRead,
-      cacheWrite: now.cacheWrite - before.cacheWrite,
-    });
+    if (this.#options.emitStatus && !isHistory) this.#consumeStatus(line['type'], objectOf(line['payload']));
+    const counted = this.#requests.read(line);
+    if (!counted) return;
+    const { request, used } = counted;
+    const atMs = Date.parse(textOf(line['timestamp']) ?? '');
+    this.#usage.add(request.model, used);
     this.#usage.requested(request.contextTokens);
     this.#usage.addTurn();
     if (!isHistory) this.#tellMetrics();
-    this.#options.onRequest?.({ ...request, model: this.#model }, Number.isNaN(atMs) ? Date.now() : atMs);
-  }
+    this.#options.onRequest?.(request, Number.isNaN(atMs) ? Date.now() : atMs);
+  };
 
   #consumeStatus(type: unknown, payload: JsonObject) {
     if (type === 'response_item' && payload['role'] === 'user')
@@ -270,19 +252,6 @@ const STATUSES: Readonly<Record<string, PaneStatus>> = {
   'response_item function_call_output': 'thinking',
   'response_item custom_tool_call_output': 'thinking',
   'response_item reasoning': 'thinking',
-};
-
-export const splitCodexUsage = (usage: JsonObject): Omit<CliRequest, 'model'> => {
-  const contextTokens = countOf(usage['input_tokens']);
-  const cacheRead = countOf(usage['cached_input_tokens']);
-  const cacheWrite = countOf(usage['cache_write_input_tokens']);
-  return {
-    inputTokens: Math.max(0, contextTokens - cacheRead - cacheWrite),
-    cacheRead,
-    cacheWrite,
-    outputTokens: countOf(usage['output_tokens']),
-    contextTokens,
-  };
 };
 
 export const codexToolDetail = (payload: JsonObject): string => {

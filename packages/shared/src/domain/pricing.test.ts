@@ -28,6 +28,12 @@ test.each([
   expect(computeUsd(model, { inputTokens, outputTokens, cacheRead, cacheWrite })).toBe(usd);
 });
 
+test('the faster tier costs twice as much', () => {
+  const counts = { inputTokens: 1000, outputTokens: 100, cacheRead: 2000, cacheWrite: 0 };
+  expect(computeUsd('gpt-6-sol', counts)).toBe(0.0034);
+  expect(computeUsd('gpt-6-sol', { ...counts, isFast: true })).toBe(0.0068);
+});
+
 test.each([
   [0, '$0.00'],
   [0.0081, '$0.0081'],

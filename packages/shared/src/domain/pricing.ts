@@ -14,7 +14,12 @@ export interface TokenCounts {
   outputTokens: number;
   cacheRead: number;
   cacheWrite: number;
+  /** Asked for at the vendor's faster tier. */
+  isFast?: boolean;
 }
+
+/** OpenAI's "Fast", which Codex asks for by itself with some models. */
+const FAST_FACTOR = 2;
 
 /**
  * Rates by model id, of the band with a short context where a vendor has several. Each version needs a row of its own.
@@ -110,7 +115,7 @@ export const exactUsd = (model: string, counts: TokenCounts): number => {
     counts.outputTokens * price.output +
     counts.cacheRead * price.cacheRead +
     counts.cacheWrite * price.cacheWrite;
-  return perMillion / 1_000_000;
+  return (perMillion / 1_000_000) * (counts.isFast ? FAST_FACTOR : 1);
 };
 
 export const computeUsd = (model: string, counts: TokenCounts): number => roundHalfUp(exactUsd(model, counts), 4);

@@ -41,9 +41,10 @@ export interface UsageTap {
 /** Hears of the requests in a session's file. That of a resumed session still holds those of earlier turns. */
 export const tellRequests =
   (sinceMs: number, emit: (usage: MaestroUsage) => void) =>
-  ({ inputTokens, outputTokens, cacheRead, cacheWrite, model }: CliRequest, atMs: number): void => {
+  ({ inputTokens, outputTokens, cacheRead, cacheWrite, model, isFast }: CliRequest, atMs: number): void => {
     if (atMs < sinceMs) return;
-    emit({ input: inputTokens, output: outputTokens, cacheRead, cacheWrite, ...(model && { model }) });
+    const tokens = { input: inputTokens, output: outputTokens, cacheRead, cacheWrite };
+    emit({ ...tokens, ...(model && { model }), ...(isFast && { isFast }) });
   };
 
 /** The CLI itself has asked for up to four minutes by then. */

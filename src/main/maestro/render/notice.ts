@@ -15,8 +15,8 @@ export const noticeLine = (level: NoticeLevel, text: string): string => toLine({
 /** Without usage: from now on, the usage lines count for this process, and not what the CLI itself tells. */
 export const usageLine = (usage: MaestroUsage | null): string => {
   if (!usage) return toLine({ type: USAGE, bound: true });
-  const { input, output, cacheRead, cacheWrite, model } = usage;
-  return toLine({ type: USAGE, usage: { input, output, cacheRead, cacheWrite, model } });
+  const { input, output, cacheRead, cacheWrite, model, isFast } = usage;
+  return toLine({ type: USAGE, usage: { input, output, cacheRead, cacheWrite, model, isFast } });
 };
 
 export const renderNotice = ({ level, text }: JsonObject): string =>

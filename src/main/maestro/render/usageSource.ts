@@ -13,7 +13,7 @@ export class UsageSource {
   request({ usage }: JsonObject): MaestroUsage | null {
     if (this.#source === 'turn') return null;
     this.#source = 'live';
-    const { input, output, cacheRead, cacheWrite, model } = objectOf(usage);
+    const { input, output, cacheRead, cacheWrite, model, isFast } = objectOf(usage);
     const request = {
       input: countOf(input),
       output: countOf(output),
@@ -21,7 +21,7 @@ export class UsageSource {
       cacheWrite: countOf(cacheWrite),
     };
     if (!Object.values(request).some(Boolean)) return null;
-    return { ...request, ...(textOf(model) && { model: textOf(model)! }) };
+    return { ...request, ...(textOf(model) && { model: textOf(model)! }), ...(isFast === true && { isFast }) };
   }
 
   turnTotal(usage: MaestroUsage | null): MaestroUsage | null {

@@ -12,6 +12,8 @@ export interface RequestUsage {
   cacheWrite: number;
   /** The model that the CLI says it runs, which sets the price. */
   model?: string;
+  /** Asked for at the vendor's faster tier, which costs more. */
+  isFast?: boolean;
   /** More output of requests that are booked already: no request itself. */
   isRest?: true;
   /** US dollars by which the CLI's own account of the cost differs from what its requests were booked with. */
@@ -62,7 +64,7 @@ export const addRequest = (metrics: PaneMetrics, usage: RequestUsage, model: str
   };
   // Its own price: the model can change from one request to the next. A cheap one costs less than a hundredth of a cent.
   const paid = usage.model ?? model;
-  const request = { inputTokens: usage.input, outputTokens: usage.output, ...cached };
+  const request = { inputTokens: usage.input, outputTokens: usage.output, ...cached, isFast: usage.isFast };
   const { correction = 0 } = usage;
   const usd = Math.max(0, roundHalfUp(metrics.usd + exactUsd(paid, request) + correction, 6));
   const isEstimated = usage.correction === undefined && (metrics.isEstimated || !hasKnownPrice(paid));
