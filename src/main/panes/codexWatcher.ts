@@ -7,7 +7,7 @@ import { isObject, type JsonObject, objectOf, parseObject, textOf } from '../com
 import { descendantsOf } from '../common/processTree.ts';
 import { codexSessionsRoot, findCodexRollout, realFolder } from '../cli/sessionFiles.ts';
 import { CodexUsage } from './codexUsage.ts';
-import { JsonlFollower, nextLookMs } from './jsonl.ts';
+import { JsonlFollower, type JsonlReader, nextLookMs } from './jsonl.ts';
 import { codexTalk, lastAnswerIn, textsOf } from './lastAnswer.ts';
 import type { PaneWatcher, WatcherSink } from './programObserver.ts';
 import { type CliRequest, SessionUsage } from './sessionUsage.ts';
@@ -57,25 +57,35 @@ export class CodexUsageWatcher implements PaneWatcher {
   readonly #options: CodexWatchOptions;
   /** Rollouts in which another program records its session. */
   readonly #foreign = new Set<string>();
-  /** Sub-agents have rollouts of their own. */
-  readonly #subAgents = new Set<string>();
+  /** Those of sub-agents and reviews: the pane itself is in none of them. */
+  readonly #sideRollouts = new Set<string>();
+  /** Each sub-agent has a rollout of its own, which names the session that has begun it. */
+  readonly #subAgents = new Map<string, JsonlFollower>();
+  /** Those that work now. */
+  readonly #busySubAgents = new Set<string>();
+  /** Rollouts that are none of the present session. */
+  #others = new Set<string>();
   #usage = new SessionUsage();
-  #requests: CodexUsage;
   #startedAt = 0;
   /** When the present session was last seen to go on. */
   #seenAt = 0;
   #isLooking = false;
   #pids: number[] | undefined;
-  #bound: { path: string; follower: JsonlFollower } | undefined;
+  #bound: { path: string; id: string | undefined; since: number; follower: JsonlFollower } | undefined;
+  /** An earlier session whose totals of before are still being read. */
+  #goneBackTo: string | undefined;
+  /** How much still has to be read of what was before. Until then the totals are incomplete. */
+  #histories = 0;
   #poll: NodeJS.Timeout | undefined;
   #disposed = false;
+  /** Of the agent itself. */
+  #status: PaneStatus | undefined;
   #lastStatus: PaneStatus | undefined;
 
   constructor(paneId: string, cwd: string, fallbackModel: string, sink: WatcherSink, options: CodexWatchOptions = {}) {
     this.#paneId = paneId;
     this.#cwd = realFolder(cwd);
     this.#fallbackModel = fallbackModel;
-    this.#requests = new CodexUsage(fallbackModel);
     this.#sink = sink;
     this.#options = options;
   }
@@ -87,8 +97,8 @@ export class CodexUsageWatcher implements PaneWatcher {
 
   start(): void {
     this.#startedAt = Date.now();
-    this.#seenAt = this.#startedAt - BIRTH_WINDOW_MS;
     const { sessionId } = this.#options;
+    this.#seenAt = this.#startedAt - (sessionId ? 0 : BIRTH_WINDOW_MS);
     const earlier = sessionId ? findCodexRollout(sessionId, this.#root) : null;
     void this.#discover(1, earlier ? [earlier] : undefined, earlier ? statSync(earlier).size : 0);
   }
@@ -108,7 +118,7 @@ export class CodexUsageWatcher implements PaneWatcher {
   }
 
   async #candidates(): Promise<string[]> {
-    const paths = await newestRollouts(this.#root);
+    const paths = await rolloutsIn(this.#root, newest);
     const { sessionId } = this.#options;
     if (sessionId) return paths.filter((path) => path.endsWith(`-${sessionId}.jsonl`));
     const modified = await Promise.all(paths.map(modifiedAt));
@@ -129,7 +139,9 @@ export class CodexUsageWatcher implements PaneWatcher {
 
     // Turns of a maestro and pictures are drawn in one-shot runs, which may go on in the same folder.
     const isOneShot = payload['source'] === 'exec' || payload['originator'] === 'codex_exec';
-    const mayBeOurs = payload['cwd'] === this.#cwd && !isOneShot && startedAt >= this.#startedAt - BIRTH_WINDOW_MS;
+    const isSubAgent = isObject(payload['source']);
+    const mayBeOurs =
+      payload['cwd'] === this.#cwd && !isOneShot && !isSubAgent && startedAt >= this.#startedAt - BIRTH_WINDOW_MS;
     if (mayBeOurs && (await this.#holdsOpen(path))) return { path, id: ids.find(Boolean), startedAt };
     this.#foreign.add(path);
     return null;
@@ -144,35 +156,98 @@ export class CodexUsageWatcher implements PaneWatcher {
 
   #bind({ path, id }: Pick<Session, 'path' | 'id'>, historyBytes: number, isGoneBackTo = false) {
     claimedFiles.add(path);
-    const historyRead = () => {
-      if (isGoneBackTo && id) this.#options.onSessionId?.(id, this.#usage.metrics);
-      this.#tellMetrics();
+    this.#goneBackTo = isGoneBackTo ? id : undefined;
+    const usage = new CodexUsage(this.#fallbackModel);
+    const record = (line: JsonObject, isHistory: boolean) => {
+      if (this.#options.emitStatus && !isHistory) this.#consumeStatus(line['type'], objectOf(line['payload']));
+      const request = this.#count(line, usage, isHistory);
+      if (!request) return;
+      this.#usage.requested(request.contextTokens);
+      this.#usage.addTurn();
+      if (!isHistory) this.#tellMetrics();
     };
-    const follower = new JsonlFollower(path, { record: this.#consume, historyRead }, historyBytes);
-    this.#bound = { path, follower };
+    const follower = this.#followerOf(path, record, historyBytes);
+    this.#bound = { path, id, since: this.#seenAt, follower };
     this.#pids = undefined; // the starter that npm installs may have been alone at the last look
     this.#options.onBound?.();
     if (!isGoneBackTo && id) this.#options.onSessionId?.(id);
+    if (historyBytes) {
+      this.#histories++; // that of its sub-agents
+      void this.#findSubAgents().finally(this.#historyRead);
+    }
     follower.start();
+  }
+
+  #followerOf(path: string, record: JsonlReader['record'], historyBytes: number): JsonlFollower {
+    if (historyBytes) this.#histories++;
+    return new JsonlFollower(path, { record, historyRead: this.#historyRead }, historyBytes);
+  }
+
+  readonly #historyRead = (): void => {
+    this.#histories--;
+    if (this.#histories || this.#disposed) return;
+    if (this.#goneBackTo) this.#options.onSessionId?.(this.#goneBackTo, this.#usage.metrics);
+    this.#goneBackTo = undefined;
+    this.#tellMetrics();
+  };
+
+  async #findSubAgents(): Promise<void> {
+    const session = this.#bound;
+    if (!session?.id) return;
+    const isSince = (folder: string) => folder >= session.path.slice(0, folder.length);
+    for (const path of await rolloutsIn(this.#root, (folders) => folders.filter(isSince))) {
+      if (path === session.path || this.#others.has(path) || this.#subAgents.has(path)) continue;
+      const meta = parseObject(await firstLine(path));
+      const isOurs = objectOf(meta?.['payload'])['session_id'] === session.id;
+      const past = isOurs ? await bytesBefore(session.since, path) : 0;
+      if (this.#disposed || this.#bound !== session) return;
+      if (isOurs) this.#followSubAgent(path, past);
+      else if (meta) this.#others.add(path);
+    }
+  }
+
+  /** It has a context of its own. */
+  #followSubAgent(path: string, historyBytes: number) {
+    if (this.#subAgents.has(path)) return; // two looks at the same time
+    const usage = new CodexUsage(this.#fallbackModel);
+    const record = (line: JsonObject, isHistory: boolean) => {
+      const status = isHistory ? undefined : statusIn(line['type'], objectOf(line['payload']));
+      if (status === 'idle') this.#busySubAgents.delete(path);
+      else if (status) this.#busySubAgents.add(path);
+      if (status) this.#tellStatus();
+      if (this.#count(line, usage, isHistory) && !isHistory) this.#tellMetrics();
+    };
+    const follower = this.#followerOf(path, record, historyBytes);
+    this.#subAgents.set(path, follower);
+    follower.start();
+  }
+
+  get delegates(): boolean {
+    return this.#busySubAgents.size > 0;
   }
 
   /** After "/new" or "/resume", the program writes another rollout. It can also begin with an old one. */
   async look(): Promise<void> {
     const { pid, sessionId } = this.#options;
-    if (!pid || this.#isLooking || (sessionId && !this.#bound)) return;
+    if (this.#isLooking || (sessionId && !this.#bound)) return;
     this.#isLooking = true;
+    await this.#findSubAgents();
+    if (pid) await this.#findPresentSession(pid);
+    this.#isLooking = false;
+  }
+
+  async #findPresentSession(pid: number): Promise<void> {
     const now = Date.now();
     this.#pids ??= [pid, ...(await descendantsOf(pid))];
-    const path = (await openRollouts(this.#pids)).findLast((rollout) => !this.#subAgents.has(rollout));
+    const path = (await openRollouts(this.#pids)).findLast((rollout) => !this.#sideRollouts.has(rollout));
     if (path && path === this.#bound?.path) this.#seenAt = now;
     else if (path && !claimedFiles.has(path)) await this.#goOnWith(path);
-    this.#isLooking = false;
   }
 
   async #goOnWith(path: string): Promise<void> {
     const { id, source } = objectOf(parseObject(await firstLine(path))?.['payload']);
     if (source !== 'cli') {
-      if (source) this.#subAgents.add(path);
+      if (source) this.#sideRollouts.add(path);
       return;
     }
     const past = await bytesBefore(this.#seenAt, path);
@@ -181,8 +256,13 @@ export class CodexUsageWatcher implements PaneWatcher {
     clearTimeout(this.#poll);
     this.flush();
     this.#release();
+    for (const [agent, follower] of this.#subAgents) {
+      if (this.#busySubAgents.has(agent)) continue; // it works on after "/new"
+      follower.dispose();
+      this.#subAgents.delete(agent);
+    }
     this.#usage = new SessionUsage();
-    this.#requests = new CodexUsage(this.#fallbackModel);
+    this.#others = new Set();
     this.#bind({ path, id: textOf(id) }, past, past > 0);
   }
 
@@ -193,13 +273,14 @@ export class CodexUsageWatcher implements PaneWatcher {
   }
 
   flush(): void {
-    this.#bound?.follower.drain();
+    for (const follower of [this.#bound?.follower, ...this.#subAgents.values()]) follower?.drain();
   }
 
   dispose(): void {
     this.#disposed = true;
     clearTimeout(this.#poll);
     this.#release();
+    for (const follower of this.#subAgents.values()) follower.dispose();
     if (this.#bound) endedFiles.add(this.#bound.path);
   }
 
@@ -207,34 +288,40 @@ export class CodexUsageWatcher implements PaneWatcher {
     return this.#bound ? lastAnswerIn(this.#bound.path, codexTalk) : '';
   }
 
-  readonly #consume = (line: JsonObject, isHistory: boolean): void => {
-    if (this.#options.emitStatus && !isHistory) this.#consumeStatus(line['type'], objectOf(line['payload']));
-    const counted = this.#requests.read(line);
-    if (!counted) return;
+  /** Gives the request that the line tells of, if any. */
+  #count(line: JsonObject, usage: CodexUsage, isHistory: boolean): CliRequest | undefined {
+    const counted = usage.read(line);
+    if (!counted) return undefined;
     const { request, used } = counted;
     const atMs = Date.parse(textOf(line['timestamp']) ?? '');
     this.#usage.add(request.model, used);
-    this.#usage.requested(request.contextTokens);
-    this.#usage.addTurn();
-    if (!isHistory) this.#tellMetrics();
     this.#options.onRequest?.(request, Number.isNaN(atMs) ? Date.now() : atMs);
-  };
+    if (!isHistory) void this.#findSubAgents(); // it may have begun one
+    return request;
+  }
 
   #consumeStatus(type: unknown, payload: JsonObject) {
     if (type === 'response_item' && payload['role'] === 'user')
       this.#sink({ type: 'heard', paneId: this.#paneId, text: textsOf(payload['content']) });
-    const kind = textOf(payload['type']) ?? '';
-    const status = STATUSES[`${textOf(type)} ${kind}`];
+    const status = statusIn(type, payload);
     if (!status) return;
-    if (status !== this.#lastStatus) this.#sink({ type: 'status', paneId: this.#paneId, status });
-    this.#lastStatus = status;
+    this.#status = status;
+    this.#tellStatus();
     if (status !== 'tool_use') return;
+    const kind = textOf(payload['type']) ?? '';
     const tool = textOf(payload['name']) ?? (kind === 'local_shell_call' ? 'shell' : kind);
     this.#sink({ type: 'tool_use', paneId: this.#paneId, tool, detail: codexToolDetail(payload) });
   }
 
+  /** Its sub-agents work on while the agent itself has come to rest. */
+  #tellStatus() {
+    const status = this.#status === 'idle' && this.delegates ? 'tool_use' : this.#status;
+    if (status && status !== this.#lastStatus) this.#sink({ type: 'status', paneId: this.#paneId, status });
+    this.#lastStatus = status;
+  }
+
   #tellMetrics() {
-    this.#sink({ type: 'metrics', paneId: this.#paneId, metrics: this.#usage.metrics });
+    if (!this.#histories) this.#sink({ type: 'metrics', paneId: this.#paneId, metrics: this.#usage.metrics });
   }
 }
 
@@ -254,20 +341,25 @@ const STATUSES: Readonly<Record<string, PaneStatus>> = {
   'response_item reasoning': 'thinking',
 };
 
+const statusIn = (type: unknown, payload: JsonObject): PaneStatus | undefined =>
+  STATUSES[`${textOf(type)} ${textOf(payload['type'])}`];
+
 export const codexToolDetail = (payload: JsonObject): string => {
   const input = payload['arguments'] ?? payload['input'] ?? payload['action'] ?? '';
   return cutText(typeof input === 'string' ? input : JSON.stringify(input), 1024); // for the paths in patches, and what a commit is called
 };
 
-/** Years of sessions lie in folders for year, month and day. A new one is in one of the last two, also at midnight. */
-const newestRollouts = async (folder: string, depth = 3): Promise<string[]> => {
+/** A new session is in one of the last two, also at midnight. */
+const newest = (folders: string[]) => folders.slice(-2);
+
+/** Years of sessions lie in folders for year, month and day, of which `choose` gets the paths. */
+const rolloutsIn = async (folder: string, choose: (folders: string[]) => string[], depth = 3): Promise<string[]> => {
   const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
-  const names = (isFolder: boolean) =>
-    entries.flatMap((entry) => (entry.isDirectory() === isFolder ? entry.name : [])).toSorted();
-  const folders = depth > 0 ? names(true).slice(-2) : [];
-  const deeper = await Promise.all(folders.map((name) => newestRollouts(join(folder, name), depth - 1)));
-  const rollouts = names(false).filter((name) => name.startsWith('rollout-') && name.endsWith('.jsonl'));
-  return [...deeper.flat(), ...rollouts.map((name) => join(folder, name))];
+  const paths = (isFolder: boolean) =>
+    entries.flatMap((one) => (one.isDirectory() === isFolder ? join(folder, one.name) : [])).toSorted();
+  const folders = depth > 0 ? choose(paths(true)) : [];
+  const deeper = await Promise.all(folders.map((path) => rolloutsIn(path, choose, depth - 1)));
+  return [...deeper.flat(), ...paths(false).filter((path) => /rollout-[^/\\]*\.jsonl$/.test(path))];
 };
 
 /** The rollouts that these processes hold open, the one written last at the end. */

@@ -47,6 +47,8 @@ export interface PaneWatcher {
   /** Reads to the end of the file at once: the program has ended. */
   flush(): void;
   dispose(): void;
+  /** Its sub-agents are at work, also while it rests itself. */
+  readonly delegates?: boolean;
   /** All that the agent has said since the last prompt, also after its program has ended. */
   lastAnswer?(): Promise<string>;
 }
@@ -236,6 +238,11 @@ export class ProgramObserver {
     if (!screen) return false;
     if (this.#cli.workingTitle?.test(screen.title)) return true;
     return silentMs() < timings.WORK_SILENCE_MS && showsWork(screen.rows());
+  }
+
+  /** Its sub-agents work, which its files tell, while the screen shows an agent at rest. */
+  get delegates(): boolean {
+    return this.#watcher?.delegates === true;
   }
 
   /** In a low pane, only its title tells that it works. */
@@ -456,7 +463,7 @@ export class ProgramObserver {
   };
 
   readonly #onIdle = () => {
-    if (!this.isBusy || this.#pending || this.#isTyping) return;
+    if (!this.isBusy || this.#pending || this.#isTyping || this.delegates) return;
     const { adapter, output } = this.#options;
     const isIdle = this.drawsAsKnown ? this.#restsOnScreen : looksLikeAgentIdle(adapter.id, output.tail(IDLE_WINDOW));
     if (isIdle) return this.setStatus('idle');

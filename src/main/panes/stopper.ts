@@ -77,7 +77,8 @@ export class Stopper {
     this.#awaitsEditor = program.isCovered && (await this.#restsBehindEditor());
     if (!this.#awaitsEditor) {
       turn.stopped = { at: performance.now(), draft: draft ?? typist.typed?.text };
-      if (await this.#pressKey()) return true;
+      // The key stops only the agent itself, and no sub-agent.
+      if ((await this.#pressKey()) && !(mustRest() && program.delegates)) return true;
       this.#awaitsEditor = await this.#restsBehindEditor();
     }
     if (this.#awaitsEditor) program.askToCloseView();

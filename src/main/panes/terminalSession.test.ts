@@ -283,6 +283,21 @@ test('a command that Codex keeps when it is stopped is stopped as well, where it
   expect(typed).toEqual(['\x1b', '\x1b[200~/stop\x1b[201~', '\r']);
 });
 
+test.each([
+  [true, 'error'],
+  [false, 'status tool_use'],
+])('the key for Codex stops no sub-agent. Where they must rest (%s), its program is ended', async (mustRest, last) => {
+  const watcher = { start() {}, flush() {}, dispose() {}, delegates: true };
+  const { session, terminal, events } = start('codex', watcher);
+  Object.assign(terminal, { end: async () => Object.assign(terminal, { running: false }) });
+  const clock = setInterval(() => vi.advanceTimersByTime(100), 5);
+  onTestFinished(() => clearInterval(clock));
+  session.onWatched({ type: 'status', paneId: 'pane', status: 'thinking' });
+  await session.interrupt(() => mustRest);
+  const story = events.map((event) => (event.type === 'status' ? `status ${event.status}` : event.type));
+  expect(story.at(-1)).toBe(last);
+});
+
 test("in the person's own pane, Codex keeps its commands: a server of theirs may be among them", async () => {
   const { session, print, typed } = withScreen('codex', true);
   print(KEEPS_COMMAND);

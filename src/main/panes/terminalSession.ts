@@ -591,7 +591,8 @@ export class TerminalSession implements RunningPane {
     if (program.pending?.isLimit || program.awaitsReset || isView(program.pending)) program.lookForPrompt();
     if (worked && this.#mustRest?.()) await (this.#sends = this.#sends.then(() => this.#stopCommands()));
     if (stopper.goesOn) void this.#stopOnceClear(mustRest);
-    else if (this.#terminal.running && !isView(program.pending)) program.setStatus('idle');
+    else if (this.#terminal.running && !isView(program.pending))
+      program.setStatus(program.delegates ? 'tool_use' : 'idle');
     return true;
   }
 

@@ -307,6 +307,32 @@ describe('Codex', () => {
     expect(story()).toEqual([]);
   });
 
+  test('a sub-agent is paid, and works on while the agent itself rests', async () => {
+    const event = (type: string, more = {}) =>
+      jsonl({ timestamp: new Date(), type: 'event_msg', payload: { type, ...more } });
+    const used = event('token_count', { info: { total_token_usage: { input_tokens: 1000 } } });
+    const fast = event('thread_settings_applied', { thread_settings: { service_tier: 'priority' } });
+    const begun = meta('two', { session_id: 'one', source: { subagent: 'review' } }) + event('task_started');
+    write(rollout('one'), meta('one') + event('task_started') + used);
+    const watcher = watch();
+    await expect.poll(metrics).toHaveLength(1);
+    write(rollout('two'), begun + fast + used);
+    await watcher.look();
+    await expect.poll(metrics).toHaveLength(2);
+    appendFileSync(rollout('one'), event('task_complete'));
+    await expect.poll(story).toEqual(['thinking', 'tool_use']);
+    appendFileSync(rollout('two'), event('task_complete'));
+    await expect.poll(story).toEqual(['thinking', 'tool_use', 'idle']);
+    const totals = { inputTokens: 2000, usd: 0.006, requests: 1, contextTokens: 1000 };
+    expect(metrics().at(-1)).toMatchObject(totals);
+
+    watcher.dispose();
+    events = [];
+    watch({ sessionId: 'one' });
+    await expect.poll(metrics).toMatchObject([totals]);
+    expect(story()).toEqual([]);
+  });
+
   describe.runIf(process.platform === 'linux')('the open files of its program', () => {
     const turn = sample('codexRollout').slice(sample('codexRollout').indexOf('\n') + 1);
     const started = () =>
@@ -329,14 +355,16 @@ describe('Codex', () => {
       const first = hold('one', meta('one') + turn);
       const { onSessionId, watcher } = watchOwn();
       await expect.poll(() => metrics().length).toBe(2);
+      write(rollout('helper'), meta('helper', { session_id: 'one', source: { subagent: 'review' } }) + turn);
       await watcher.look();
       hold('two', meta('two') + turn);
       hold('agent', meta('agent', { source: { subagent: 'review' } }) + turn);
       for (let looks = 0; looks < 2; looks++) await watcher.look();
-      await expect.poll(() => metrics().length).toBe(4);
+      await expect.poll(() => metrics().length).toBe(6);
       writeSync(first, started());
       await watcher.look();
-      await expect.poll(() => metrics().length).toBe(5);
+      await expect.poll(() => metrics().length).toBe(7);
+      expect(metrics().at(-1)!.outputTokens).toBe(2 * metrics()[1]!.outputTokens);
       expect(onSessionId.mock.calls).toEqual([['one'], ['two'], ['one', metrics().at(-1)]]);
       await expect.poll(() => story().at(-1)).toBe('thinking');
     });
