@@ -191,23 +191,27 @@ test.each([
 test.each([
   ['claude', 'sonnet', '--resume'],
   ['codex', 'gpt-6-sol', 'resume'],
-] as const)('%s goes on with a session that was cut off: idle, and its costs once', async (adapter, model, word) => {
-  let sessionId: string | null = adapter === 'claude' ? randomUUID() : null;
-  const cwd = mkdtempSync(join(root, 'resumed-'));
-  const metrics = () => events.flatMap((event) => (event.type === 'metrics' ? event.metrics : [])).at(-1);
-  const spent = { inputTokens: 2500, outputTokens: 500, usd: 0.01 };
-  const turn = [{ usage: [2500, 500] }, { tool: 'Bash' }, { hang: true }];
-  await start({ adapter, model, cwd, sessionId }, { [adapter]: [turn] }, { onSession: (_, id) => (sessionId = id) });
-  await panes.send('pane', 'go');
-  await expect.poll(metrics).toMatchObject(spent);
-  await expect.poll(statuses).toContain('tool_use');
-  await panes.closeAll();
+] as const)(
+  '%s goes on with a session that was cut off: idle, on its own model, and its costs once',
+  async (adapter, model, word) => {
+    let sessionId: string | null = adapter === 'claude' ? randomUUID() : null;
+    const cwd = mkdtempSync(join(root, 'resumed-'));
+    const metrics = () => events.flatMap((event) => (event.type === 'metrics' ? event.metrics : [])).at(-1);
+    const spent = { inputTokens: 2500, outputTokens: 500, usd: 0.01 };
+    const turn = [{ usage: [2500, 500] }, { tool: 'Bash' }, { hang: true }];
+    await start({ adapter, model, cwd, sessionId }, { [adapter]: [turn] }, { onSession: (_, id) => (sessionId = id) });
+    await panes.send('pane', 'go');
+    await expect.poll(metrics).toMatchObject(spent);
+    await expect.poll(statuses).toContain('tool_use');
+    await panes.closeAll();
 
-  await start({ adapter, model, cwd, sessionId });
-  await expect.poll(() => logged('start')[0]?.args.join(' ')).toContain(`${word} ${sessionId}`);
-  await expect.poll(metrics).toMatchObject(spent);
-  expect(statuses()).toEqual(['idle']);
-});
+    await start({ adapter, model, cwd, sessionId, metrics: metrics()! });
+    await expect.poll(() => logged('start')[0]?.args.join(' ')).toContain(`${word} ${sessionId}`);
+    expect(logged('start')[0]!.args).not.toContain('--model');
+    await expect.poll(metrics).toMatchObject(spent);
+    expect(statuses()).toEqual(['idle']);
+  },
+);
 
 test('a refused turn of Claude ends at once, with the tokens of its sub-agent', async () => {
   const turn = [{ subAgent: [2500, 500] }, { error: 'API Error: 400 bad' }];

@@ -92,13 +92,15 @@ export class PtyPaneService implements PaneService {
     release: () => Promise<void>,
   ): Promise<TerminalSession> {
     const resumes = paneUsageResumes(pane);
+    // The person may have chosen another in it. Without any answer, Claude Code would begin with the user's default.
+    const keepsModel = resumes && pane.metrics.contextTokens > 0;
     const extraEnv = await attempt(() => this.#hooks.extraEnv?.(pane));
     const binPath = pane.adapter === 'evu' ? await this.#prepareEvuAgent(pane, evuFiles) : undefined;
 
     const adapter = adapterFor(pane.adapter);
     const sessionId = pane.sessionId ?? undefined;
     const command = adapter.buildCommand({
-      model: pane.model,
+      model: keepsModel ? undefined : pane.model,
       effort: pane.effort,
       cwd: pane.cwd,
       ...config,
