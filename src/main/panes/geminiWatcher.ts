@@ -1,3 +1,4 @@
+import type { Stats } from 'node:fs';
 import { open, readdir, readFile, stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { countOf, isObject, type JsonObject, listOf, objectOf, parseObject, textOf } from '../common/jsonFields.ts';
@@ -13,6 +14,8 @@ import { type CliRequest, SessionUsage } from './sessionUsage.ts';
 const FILE_CLOCK_LAG_MS = 1000;
 /** A new session's first lines hold the names of up to 200 files. */
 const HEAD_BYTES = 128 * 1024;
+/** There may be hundreds of older sessions, of which one may be resumed. */
+const OLDER_LOOK_MS = 5000;
 
 export interface GeminiWatchOptions {
   /** What the CLI was started with. */
@@ -37,7 +40,7 @@ interface Head {
 
 /** The session files that some watcher follows: two panes in one folder must not follow the same. */
 const claimedFiles = new Set<string>();
-/** How much of their files was counted for panes that are closed. Another one may still resume such a session. */
+/** How much of their files was counted for panes that are closed. Another one may resume such a session. */
 const countedBytes = new Map<string, number>();
 /** Those that look for the sessions of their program. */
 const seekers = new Set<GeminiUsageWatcher>();
@@ -56,8 +59,9 @@ export class GeminiUsageWatcher implements PaneWatcher {
   readonly #usage = new SessionUsage();
   readonly #counted = new UsageDeduper();
   readonly #followers = new Map<string, JsonlFollower>();
-  /** Files of other programs. */
-  readonly #foreign = new Set<string>();
+  /** Files of other programs, and how long they were: one that grows may have been resumed here. */
+  readonly #foreign = new Map<string, number>();
+  #lookedAtForeign = 0;
   /** By session, the folder in which its sub-agents have a file each. */
   readonly #subAgentFolders = new Map<string, string>();
   #startedAt = 0;
@@ -97,21 +101,26 @@ export class GeminiUsageWatcher implements PaneWatcher {
   }
 
   async #findFiles(): Promise<void> {
+    const looksAtForeign = Date.now() - this.#lookedAtForeign >= OLDER_LOOK_MS;
+    if (looksAtForeign) this.#lookedAtForeign = Date.now();
     for (const chats of await this.#chatFolders()) {
       const names = await readdir(chats).catch((): string[] => []);
       for (const name of names) {
         const path = join(chats, name);
-        const isTaken = () => claimedFiles.has(path) || countedBytes.has(path);
-        if (!this.#mayBeOurs(name) || isTaken() || this.#foreign.has(path)) continue;
-        const head = (await this.#isOld(path)) ? 'old' : await headOf(path);
+        const isSkipped = claimedFiles.has(path) || (this.#foreign.has(path) && !looksAtForeign);
+        if (!this.#mayBeOurs(name) || isSkipped) continue;
+        const file = await stat(path).catch(() => null);
+        const known = this.#foreign.get(path) ?? this.#countedBytes(path);
+        if (!file || file.size <= known) continue;
+        const head = this.#isOld(file) ? 'old' : await (known ? resumedHeadOf(path, known, file.size) : headOf(path));
         if (this.#disposed) return;
-        if (!head || isTaken()) continue; // its first lines are not written yet, or another was faster
+        if (!head || this.#countedBytes(path) > known) continue; // its first lines are not written yet, or another was faster
         const owner = head === 'old' ? null : this.#ownerOf(head);
-        if (head === 'old' || owner === null) this.#foreign.add(path);
+        if (owner === null) this.#foreign.set(path, file.size);
         else if (owner !== this) void owner?.look();
         if (head === 'old' || owner !== this) continue;
         this.#subAgentFolders.set(head.sessionId, join(chats, head.sessionId));
-        // A resumed session begins another file, and goes on in the old one.
+        // In older versions, a resumed session begins another file, and goes on in the old one.
         for (const other of names) if (isFileOf(head.sessionId, other)) this.#follow(join(chats, other));
       }
     }
@@ -139,11 +148,12 @@ export class GeminiUsageWatcher implements PaneWatcher {
     return sessionId ? isFileOf(sessionId, name) : name.startsWith('session-') && name.endsWith('.jsonl');
   }
 
-  /** There may be hundreds. */
-  async #isOld(path: string): Promise<boolean> {
-    if (this.#options.sessionId) return false;
-    const found = await stat(path).catch(() => null);
-    return found !== null && found.mtimeMs < this.#startedAt - FILE_CLOCK_LAG_MS;
+  #isOld({ mtimeMs }: Stats): boolean {
+    return !this.#options.sessionId && mtimeMs < this.#startedAt - FILE_CLOCK_LAG_MS;
+  }
+
+  #countedBytes(path: string): number {
+    return this.#options.sessionId ? 0 : (countedBytes.get(path) ?? 0);
   }
 
   /** null when it is nobody's, undefined when that will be seen later. */
@@ -151,7 +161,8 @@ export class GeminiUsageWatcher implements PaneWatcher {
     if (this.#options.sessionId) return sessionId === this.#options.sessionId ? this : null;
     // The runs of maestros and bots have a home each, and so has a pane in a mission.
     if (startedAt < this.#startedAt || (home !== undefined && realFolder(home) !== realFolder(this.#home))) return null;
-    const here = [...seekers].filter((one) => one.#cwd === this.#cwd && one.#home === this.#home);
+    const isHere = (one: GeminiUsageWatcher) => home === undefined || one.#home === this.#home;
+    const here = [...seekers].filter((one) => one.#cwd === this.#cwd && isHere(one));
     if (prompt === undefined) return undefined; // until then, the file may be deleted
     if (here.length === 1) return this;
     const showing = here.filter((one) => showsAll(one.#options.screenText?.() ?? '', prompt.slice(0, 40)));
@@ -165,7 +176,7 @@ export class GeminiUsageWatcher implements PaneWatcher {
     const record = (line: JsonObject, isCounted: boolean) => {
       if (!isCounted) this.#consume(line, isSubAgent ? null : path);
     };
-    const follower = new JsonlFollower(path, { record }, countedBytes.get(path));
+    const follower = new JsonlFollower(path, { record }, this.#foreign.get(path) ?? countedBytes.get(path));
     this.#followers.set(path, follower);
     if (this.#followers.size === 1) this.#options.onBound?.();
     follower.start();
@@ -233,30 +244,52 @@ const headOfCutFile = (path: string, begun: JsonObject): Head | null => {
     : null;
 };
 
+const textIn = async (path: string, from: number, length: number): Promise<string> => {
+  const file = await open(path).catch(() => null);
+  try {
+    const { buffer, bytesRead } = (await file?.read(Buffer.alloc(length), 0, length, from)) ?? {};
+    return buffer?.toString('utf8', 0, bytesRead) ?? '';
+  } finally {
+    await file?.close();
+  }
+};
+
+const RESUMED = /^\{"\$set":\{"sessionId":"([^"]+)"/;
+
+/** Who resumes a session writes its id again, and then all that was said. "old": nobody has since it had this length. */
+const resumedHeadOf = async (path: string, length: number, size: number): Promise<Head | 'old'> => {
+  const lines = (await textIn(path, length, size - length)).split('\n');
+  const at = lines.findLastIndex((line) => RESUMED.test(line));
+  if (at < 0) return 'old';
+  const prompt = lines
+    .slice(at + 2)
+    .map((line) => parseObject(line) ?? {})
+    .find(isPrompt);
+  return {
+    sessionId: RESUMED.exec(lines[at]!)![1]!,
+    home: undefined,
+    startedAt: Date.now(),
+    prompt: firstTextOf(prompt) || undefined,
+  };
+};
+
 /** What a session's first two lines tell; null until both are there. */
 const headOf = async (path: string): Promise<Head | null> => {
-  const file = await open(path).catch(() => null);
-  if (!file) return null;
-  try {
-    const { buffer, bytesRead } = await file.read(Buffer.alloc(HEAD_BYTES), 0, HEAD_BYTES, 0);
-    const [first, second, ...more] = buffer.toString('utf8', 0, bytesRead).split('\n');
-    const begun = parseObject(first!) ?? {};
-    const sessionId = textOf(begun['sessionId']);
-    if (!sessionId) return headOfCutFile(path, begun);
-    if (more.length === 0) return null;
-    const context = parseObject(second!) ?? {};
-    const told = listOf(objectOf(context['$set'])['messages'])[0] ?? context; // since 0.72, it is a message like others
-    const home = /temporary directory is: (.+)[\\/]\.gemini[\\/]tmp[\\/]/.exec(firstTextOf(told))?.[1];
-    const prompt = more.map((line) => parseObject(line) ?? {}).find(isPrompt);
-    return {
-      sessionId,
-      home,
-      startedAt: Date.parse(textOf(begun['startTime']) ?? ''),
-      prompt: firstTextOf(prompt) || undefined,
-    };
-  } finally {
-    await file.close();
-  }
+  const [first, second, ...more] = (await textIn(path, 0, HEAD_BYTES)).split('\n');
+  const begun = parseObject(first!) ?? {};
+  const sessionId = textOf(begun['sessionId']);
+  if (!sessionId) return headOfCutFile(path, begun);
+  if (more.length === 0) return null;
+  const context = parseObject(second!) ?? {};
+  const told = listOf(objectOf(context['$set'])['messages'])[0] ?? context; // since 0.72, it is a message like others
+  const home = /temporary directory is: (.+)[\\/]\.gemini[\\/]tmp[\\/]/.exec(firstTextOf(told))?.[1];
+  const prompt = more.map((line) => parseObject(line) ?? {}).find(isPrompt);
+  return {
+    sessionId,
+    home,
+    startedAt: Date.parse(textOf(begun['startTime']) ?? ''),
+    prompt: firstTextOf(prompt) || undefined,
+  };
 };
 
 /** Its input holds the cached tokens. What a tool brings in and what the model thinks are told apart, and paid alike. */

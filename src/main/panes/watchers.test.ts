@@ -8,6 +8,7 @@ import {
   rmSync,
   statSync,
   symlinkSync,
+  utimesSync,
   writeFileSync,
   writeSync,
 } from 'node:fs';
@@ -481,6 +482,25 @@ describe('Gemini CLI', () => {
     say('session-x-aaaaaaaa.jsonl', answer('3', 'resumed'));
     await expect.poll(() => models).toContain('resumed');
     expect(models).toEqual(['its own', 'resumed']);
+  });
+
+  test('an old session that was resumed here counts from then on', async () => {
+    begin('aaaaaaaa', root, '2026-01-01T00:00:00Z');
+    const file = 'session-x-aaaaaaaa.jsonl';
+    utimesSync(join(chats(), file), 0, 0);
+    const watcher = watch();
+    await watcher.look();
+    vi.useFakeTimers({ toFake: ['Date'] });
+    onTestFinished(() => void vi.useRealTimers());
+    const writeLater = async (text: string) => {
+      say(file, text);
+      vi.setSystemTime(Date.now() + 10_000);
+      await watcher.look();
+    };
+    await writeLater(answer('1', 'of another program'));
+    await writeLater(jsonl({ $set: { sessionId: 'aaaaaaaa-1' } }, { $set: { messages: [] } }));
+    await writeLater(jsonl({ type: 'user', content: [{ text: 'Go on' }] }) + answer('2', 'pro'));
+    await expect.poll(metrics).toMatchObject([{ requests: 1, inputTokens: 1010 }]);
   });
 
   test('a known session is followed into its old file, also from a private home', async () => {
