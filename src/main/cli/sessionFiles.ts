@@ -1,6 +1,8 @@
 import { existsSync, readdirSync, realpathSync } from 'node:fs';
+import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Pane } from '@halvek/shared/domain/pane';
+import { objectOf, parseObject, textOf } from '../common/jsonFields.ts';
 import { claudeHome, codexHome } from './userHomes.ts';
 
 /** A folder as the programs that run in it see it: without links. */
@@ -58,4 +60,16 @@ export const paneUsageResumes = ({ adapter, cwd, sessionId }: Pane): boolean => 
   if (!sessionId) return false;
   if (adapter === 'codex') return findCodexRollout(sessionId) !== null;
   return adapter === 'claude' && existsSync(claudeSessionFile(cwd, sessionId));
+};
+
+/**
+ * The model that a pane's program is told when it resumes its session: the person may have chosen another there than the
+ * pane began with. Claude Code goes on with it by itself, but for a session without an answer.
+ */
+export const modelToResume = async ({ adapter, model, sessionId, metrics }: Pane): Promise<string | undefined> => {
+  if (adapter !== 'codex') return metrics.contextTokens > 0 ? undefined : model;
+  const rollout = await readFile(findCodexRollout(sessionId ?? '') ?? '').catch(() => Buffer.alloc(0));
+  const at = rollout.lastIndexOf('"thread_settings_applied"');
+  const line = rollout.toString('utf8', rollout.lastIndexOf('\n', at) + 1, rollout.indexOf('\n', at));
+  return textOf(objectOf(objectOf(parseObject(line)?.['payload'])['thread_settings'])['model']) || model;
 };

@@ -2,8 +2,8 @@ import { countOf, isObject, type JsonObject, objectOf, textOf } from '../common/
 import type { TokenCounts } from '@halvek/shared/domain/pricing';
 import type { CliRequest } from './sessionUsage.ts';
 
-/** As Codex writes them down. "priority" is what it shows as "Fast". */
-const FAST_TIERS: readonly unknown[] = ['priority', 'fast'];
+/** What Codex writes down for the tier that it shows as "Fast". */
+const FAST_TIER = 'priority';
 
 /** Reads in the lines of one rollout what each request has used, on which model and at which tier. */
 export class CodexUsage {
@@ -20,7 +20,7 @@ export class CodexUsage {
     const payload = objectOf(line['payload']);
     if (line['type'] === 'turn_context') this.#model = textOf(payload['model']) || this.#model;
     if (payload['type'] === 'thread_settings_applied')
-      this.#isFast = FAST_TIERS.includes(objectOf(payload['thread_settings'])['service_tier']);
+      this.#isFast = objectOf(payload['thread_settings'])['service_tier'] === FAST_TIER;
     const { total_token_usage: total, last_token_usage: last } = objectOf(payload['info']);
     if (payload['type'] !== 'token_count' || !isObject(total)) return undefined;
     const before = this.#total;

@@ -17,6 +17,7 @@ import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, onTestFin
 import { fakeLogin, installFakeClis } from '../../../test/peers/fakeCli/install.ts';
 import { isRunning } from '../../../test/support/isRunning.ts';
 import { paneRecord } from '../../../test/support/paneRecord.ts';
+import { findCodexRollout } from '../cli/sessionFiles.ts';
 import { stripAnsi } from './detect.ts';
 import { PaneRouter } from './router.ts';
 import { PtyPaneService, type TerminalHooks } from './terminal.ts';
@@ -204,10 +205,14 @@ test.each([
     await expect.poll(metrics).toMatchObject(spent);
     await expect.poll(statuses).toContain('tool_use');
     await panes.closeAll();
+    const thread_settings = { model: 'gpt-6-luna' };
+    const chosen = JSON.stringify({ payload: { type: 'thread_settings_applied', thread_settings } });
+    if (adapter === 'codex') appendFileSync(findCodexRollout(sessionId!)!, `${chosen}\n`);
 
     await start({ adapter, model, cwd, sessionId, metrics: metrics()! });
     await expect.poll(() => logged('start')[0]?.args.join(' ')).toContain(`${word} ${sessionId}`);
-    expect(logged('start')[0]!.args).not.toContain('--model');
+    const told = logged('start')[0]!.args.join(' ');
+    expect(/--model (\S+)/.exec(told)?.[1]).toBe(adapter === 'codex' ? 'gpt-6-luna' : undefined);
     await expect.poll(metrics).toMatchObject(spent);
     expect(statuses()).toEqual(['idle']);
   },

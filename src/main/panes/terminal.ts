@@ -11,7 +11,7 @@ import { createConfigDir } from '../cli/homes/configDir.ts';
 import { removeConfigDir } from '../cli/homes/privateHome.ts';
 import type { PaneMcpConfig } from '../cli/paneMcp.ts';
 import { commandFor, resolveOnPath } from '../common/program.ts';
-import { paneUsageResumes } from '../cli/sessionFiles.ts';
+import { modelToResume, paneUsageResumes } from '../cli/sessionFiles.ts';
 import { CLI_SUPPORT, preTrust } from './cliSupport.ts';
 import type { PaneService, PaneSink, RunningPane } from './contract.ts';
 import { buildEnv } from './launch.ts';
@@ -92,15 +92,13 @@ export class PtyPaneService implements PaneService {
     release: () => Promise<void>,
   ): Promise<TerminalSession> {
     const resumes = paneUsageResumes(pane);
-    // The person may have chosen another in it. Without any answer, Claude Code would begin with the user's default.
-    const keepsModel = resumes && pane.metrics.contextTokens > 0;
     const extraEnv = await attempt(() => this.#hooks.extraEnv?.(pane));
     const binPath = pane.adapter === 'evu' ? await this.#prepareEvuAgent(pane, evuFiles) : undefined;
 
     const adapter = adapterFor(pane.adapter);
     const sessionId = pane.sessionId ?? undefined;
     const command = adapter.buildCommand({
-      model: keepsModel ? undefined : pane.model,
+      model: resumes ? await modelToResume(pane) : pane.model,
       effort: pane.effort,
       cwd: pane.cwd,
       ...config,
