@@ -173,7 +173,8 @@ export class CodexUsageWatcher implements PaneWatcher {
     if (!isGoneBackTo && id) this.#options.onSessionId?.(id);
     if (historyBytes) {
       this.#histories++; // that of its sub-agents
-      void this.#findSubAgents().finally(this.#historyRead);
+      const isSince = (folder: string) => folder >= path.slice(0, folder.length);
+      void this.#findSubAgents((folders) => folders.filter(isSince)).finally(this.#historyRead);
     }
     follower.start();
   }
@@ -191,11 +192,10 @@ export class CodexUsageWatcher implements PaneWatcher {
     this.#tellMetrics();
   };
 
-  async #findSubAgents(): Promise<void> {
+  async #findSubAgents(choose = newest): Promise<void> {
     const session = this.#bound;
     if (!session?.id) return;
-    const isSince = (folder: string) => folder >= session.path.slice(0, folder.length);
-    for (const path of await rolloutsIn(this.#root, (folders) => folders.filter(isSince))) {
+    for (const path of await rolloutsIn(this.#root, choose)) {
       if (path === session.path || this.#others.has(path) || this.#subAgents.has(path)) continue;
       const meta = parseObject(await firstLine(path));
       const isOurs = objectOf(meta?.['payload'])['session_id'] === session.id;
