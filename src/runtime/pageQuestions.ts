@@ -20,6 +20,8 @@ export class PageQuestions {
   readonly #onChange: () => void;
   #hasObjected = false;
   #decide: ((mayGo: boolean) => void) | undefined;
+  /** The person lets the page go, by what begins next or has begun. */
+  #leaves: 'next' | 'now' | undefined;
 
   constructor(onChange: () => void) {
     this.#onChange = onChange;
@@ -61,6 +63,17 @@ export class PageQuestions {
     const mayGo = await promise;
     if (this.open === question) this.drop();
     return mayGo;
+  }
+
+  /** Asked once for each way out: before it begins, or while its document is held back. */
+  async mayLeave(url: string, by: 'next' | 'now'): Promise<boolean> {
+    if (!this.#leaves && (await this.mayGo('leave', url))) this.#leaves = by;
+    return this.#leaves !== undefined;
+  }
+
+  /** The page is on its way to another document. */
+  begins(): void {
+    this.#leaves = this.#leaves === 'next' ? 'now' : undefined;
   }
 
   /** Ends our question, if one is open. */

@@ -54,6 +54,15 @@ const pages: Record<string, string> = {
     </script><button onclick="ask()" ${at(0, 0)}>Now</button><button onclick="setTimeout(ask, 1500)" ${at(0, 100)}>Later</button>`,
   '/editor': `<title>Editor</title><textarea ${at(0, 0)}></textarea><script>
     onbeforeunload = (event) => document.querySelector('textarea').value && event.preventDefault()</script>`,
+  '/post': `<title>Post</title><input ${at(0, 0)}><a href="/other" ${at(0, 100)}>Other</a><a href="/export" ${at(0, 300)}>File</a>
+    <button ${at(0, 400)}>Send</button><script>
+    const editor = Object.assign(document.createElement('p'), { contentEditable: true });
+    editor.style = 'position: absolute; left: 0; top: 200px; width: 100px; height: 40px; margin: 0';
+    addEventListener('load', () => setTimeout(() => document.body.append(editor)));
+    document.querySelector('button').onclick = async () => {
+      await fetch('/save', { method: 'POST', body: JSON.stringify({ text: editor.innerText }) });
+      location.href = '/other';
+    }</script>`,
   '/greets': '<title>Greets</title><script>alert("Too early"); setTimeout(alert, 500, "Welcome!")</script>',
   '/form': `<title>Form</title><form onsubmit="document.title = 'sent'; return false">
     <input ${at(0, 0)}><textarea ${at(0, 100)}></textarea></form>`,
@@ -121,7 +130,9 @@ const site = createServer((request, response) => {
     return response.end(`onfetch = (event) => {
       const { url } = event.request;
       const headers = { 'Content-Type': url.endsWith('.txt') ? 'application/octet-stream' : 'text/html' };
-      if (url.includes('/offline')) event.respondWith(new Response('<title>From the worker</title>', { headers }));
+      const editor = ${JSON.stringify(`${pages['/editor']}<a href="/offline" ${at(0, 100)}>Next</a>`)};
+      const page = url.endsWith('/editor') ? editor : '<title>From the worker</title>';
+      if (url.includes('/offline')) event.respondWith(new Response(page, { headers }));
     }`);
   }
   const page = pages[request.url!.split('?')[0]!];
@@ -273,12 +284,14 @@ test('the person is asked before they go back or close a page with text that is 
     () => pane.load(toCart, 'person'),
     () => router.send(pane.id, toCart, { byPerson: true }),
   ]) {
+    const asked = Promise.withResolvers<void>();
     const left = pane.asAgent(async () => {
       const leaving = leave();
-      await expect.poll(question).toMatchObject({ kind: 'leave' });
+      await asked.promise;
       return leaving;
     });
     await expect.poll(question).toMatchObject({ kind: 'leave' });
+    asked.resolve();
     await pane.asAgent(async () => {}); // leaves to the person what came of their step
     await pane.answer(question()!.id, false);
     await left;
@@ -298,9 +311,61 @@ test('the person is asked before they go back or close a page with text that is 
     await expect.poll(question).toMatchObject({ kind: 'leave' });
     await pane.answer(question()!.id, leaves);
     await expect.poll(title).toBe(shown);
-    await expect.poll(() => events.filter(({ paneId }) => paneId === pane.id).at(-1)).toMatchObject({ status: 'idle' });
+    const isStatus = ({ paneId, type }: PaneEvent) => paneId === pane.id && type === 'status';
+    await expect.poll(() => events.findLast(isStatus)).toMatchObject({ status: 'idle' });
     expect(question()).toBeNull();
   }
+});
+
+test('a link asks before it costs a text that "Back" does not bring back', async () => {
+  const pane = await open('/post');
+  onTestFinished(() => router.close(pane.id));
+  const view = views.at(-1)!;
+  const press = (y: number) => clickAsPerson(view, 50, y);
+  await expect.poll(() => inPage(pane, `document.querySelector('[contenteditable]') !== null`)).toBe(true);
+  await press(20);
+  await typeAsPerson(view, 'A line');
+  await press(120);
+  await expect.poll(() => pane.state.title).toBe('Other');
+  await pane.move('back');
+  await expect.poll(() => inPage(pane, `document.querySelector('[contenteditable]') !== null`)).toBe(true);
+
+  await press(220);
+  await typeAsPerson(view, 'A long text');
+  await press(320); // a file
+  await expect.poll(() => pane.state.downloads).toHaveLength(1);
+  expect(pane.state.question).toBeNull();
+  await press(120);
+  await expect.poll(() => pane.state.question).toMatchObject({ kind: 'leave' });
+  await pane.answer(pane.state.question!.id, false);
+  await expect.poll(() => inPage(pane, `document.querySelector('[contenteditable]').innerText`)).toBe('A long text');
+  await press(420); // sends it, and leads on
+  await expect.poll(() => pane.state.title).toBe('Other');
+  expect(pane.state.question).toBeNull();
+});
+
+test('a page that objects is asked also where a service worker gives the next one', async () => {
+  const pane = await open('/editor');
+  onTestFinished(() => router.close(pane.id));
+  await startWorker(pane);
+  await pane.load(`${address}/offline/editor`);
+  const view = views.at(-1)!;
+  const question = () => pane.state.question;
+  await clickAsPerson(view, 50, 20);
+  await typeAsPerson(view, 'An hour of work');
+  const ways = [() => pane.move('reload'), () => pane.move('back'), () => clickAsPerson(view, 50, 120)];
+  for (const leave of ways) {
+    await leave();
+    await expect.poll(question).toMatchObject({ kind: 'leave' });
+    await pane.answer(question()!.id, false);
+    await expect.poll(question).toBeNull();
+  }
+  expect(await inPage(pane, `document.querySelector('textarea').value`)).toBe('An hour of work');
+  await clickAsPerson(view, 50, 120);
+  await expect.poll(question).toMatchObject({ kind: 'leave' });
+  await pane.answer(question()!.id, true);
+  await expect.poll(() => pane.state.title).toBe('From the worker');
+  expect(question()).toBeNull();
 });
 
 test.each(['/ordered', '/lost'])('a form is sent again to %s only when the person says so', async (to) => {

@@ -45,6 +45,9 @@ export type Touch =
   | 'enter'
   | 'click'
   | 'taken over'
+  | 'leaves'
+  | 'objects'
+  | `loses ${string}`
   | 'person'
   | 'agent'
   | `${'text' | 'press'} in frame ${number} of ${number}`;
@@ -76,6 +79,8 @@ export interface Hands {
   taken(): number | undefined;
   /** Whether the person has typed something that would be lost with the page. */
   holdsUnsent(): boolean;
+  /** They let the page go where it has told that it `leaves`. */
+  leave(): void;
   /** A request has carried this. What the person's fields hold of it counts as sent, see `sentTexts`. */
   noteSent(text: string, mayBeCopy: boolean): void;
   /**

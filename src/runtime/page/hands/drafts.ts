@@ -1,3 +1,4 @@
+import type { searchIn as SearchIn } from '../../searchIn.ts';
 import type { Fields } from './fields.ts';
 
 /** What the person has typed into a field. */
@@ -16,7 +17,10 @@ interface Draft {
 export type Drafts = ReturnType<typeof drafts>;
 
 /** What the person has typed in this document, and whether it was sent. */
-export const drafts = ({ get, contains, closest, hostAround, isControl, textOf, around }: Fields) => {
+export const drafts = (
+  { get, contains, closest, hostAround, isControl, textOf, around }: Fields,
+  searchIn: typeof SearchIn,
+) => {
   const drafts = new Map<Element, Draft>();
   let before: { field: Element; text: string } | undefined;
   const attr = (element: Element, name: string) => Element.prototype.getAttribute.call(element, name);
@@ -77,28 +81,14 @@ export const drafts = ({ get, contains, closest, hostAround, isControl, textOf, 
     if (event.type === 'submit') draft.submit = event;
   };
 
-  const wordsOf = (text: string) => text.toLowerCase().match(/[\p{L}\p{N}]+/gu) ?? [];
-  /** What stands in a form, in JSON, in markup, or in one within the other: also as it is, as a text can hold "<" itself. */
-  const plain = (body: string) => {
-    const text = body
-      .replace(/(%[0-9a-f]{2})+/gi, (signs) => {
-        try {
-          return decodeURIComponent(signs);
-        } catch {
-          return signs;
-        }
-      })
-      .replace(/\\u([0-9a-f]{4})/gi, (_, code) => String.fromCharCode(parseInt(code, 16)));
-    return `${text} ${text.replace(/\\[nrtbf]|<[^<>]*>|&#?\w+;/g, ' ')}`;
-  };
-  /** Tells of texts whether they are in it. */
-  const searchIn = (body: string) => {
-    const text = plain(body);
-    const words = new Set<string>(wordsOf(text));
-    return (own: string): boolean => {
-      const written = wordsOf(own);
-      return written.length > 0 ? written.every((word) => words.has(word)) : text.includes(own.trim());
-    };
+  /** Of these, the browser itself brings back what was written, if they may be filled in. */
+  const loaded = new WeakSet<Element>();
+  const comesBack = (field: Element) => loaded.has(field) && !closest(field, '[autocomplete=off i]');
+
+  /** What was handed over since then leads on from here, often before anybody can tell that it was sent. */
+  const isLost = (since: number, field: Element, { handed, submit, isLeftOut }: Draft) => {
+    const isOnItsWay = handed !== undefined && handed.at.at(-1)! > since;
+    return !(isOnItsWay && (!isLeftOut || submit?.defaultPrevented)) && isUnsent(field);
   };
 
   return {
@@ -130,11 +120,18 @@ export const drafts = ({ get, contains, closest, hostAround, isControl, textOf, 
     isUnsent,
     isUnsentAround: (field: Element, shown?: string) => around(drafts, field).some((own) => isUnsent(own, shown)),
     isAnyUnsent: () => [...drafts.keys()].some((field) => isUnsent(field)),
-    /** What was handed over since then leads on from here, often before anybody can tell that it was sent. */
-    mayBeLost: (since: number) =>
-      [...drafts].some(([field, { handed, submit, isLeftOut }]) => {
-        const isOnItsWay = handed !== undefined && handed.at.at(-1)! > since;
-        return !(isOnItsWay && (!isLeftOut || submit?.defaultPrevented)) && isUnsent(field);
+    mayBeLost: (since: number) => [...drafts].some(([field, draft]) => isLost(since, field, draft)),
+    /** What "Back" would not bring back. Nobody misses a line, such as a name or a filter: it is soon written again. */
+    lost: (since: number): string[] =>
+      [...drafts]
+        .filter(
+          ([field, draft]) => !(field instanceof HTMLInputElement) && !comesBack(field) && isLost(since, field, draft),
+        )
+        .map(([field]) => textOf(field)),
+    onLoaded: () =>
+      // The page's own scripts add some at the same time.
+      setTimeout(() => {
+        for (const field of Document.prototype.getElementsByTagName.call(document, 'textarea')) loaded.add(field);
       }),
 
     onPress: (event: Event) => {

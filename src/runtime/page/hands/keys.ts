@@ -104,7 +104,11 @@ export const keys = (
     return drafts.isUnsentAround(field) && (kind === 'key' || !isChosen);
   };
 
+  /** Of the person's texts, by their own step: of those that an agent's would cost, `onLeave` makes the page ask. */
+  const lost = () => (hand === 'person' ? drafts.lost(touchedAt ?? 0) : []);
+
   return {
+    lost,
     take,
     giveBack,
     noteAway: () => {
@@ -195,9 +199,13 @@ export const keys = (
       if (lender?.isAway && touchedAt !== undefined && focused()?.localName === 'iframe')
         [lender, isAway] = [undefined, true];
     },
-    /** Most pages do not ask before they are left. A person knows what they leave; an agent does not. */
+    /**
+     * Most pages do not ask before they are left. A person knows what they leave, but not what "Back" brings back; an agent
+     * knows neither.
+     */
     onLeave: (event: Event) => {
       if (hand === 'agent' && drafts.mayBeLost(takenAt)) event.preventDefault();
+      for (const text of lost()) touch(`loses ${text}`);
     },
   };
 };

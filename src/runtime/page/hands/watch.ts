@@ -1,3 +1,4 @@
+import type { searchIn } from '../../searchIn.ts';
 import type { Hands, Touch } from '../contract.ts';
 
 type Parts = typeof import('./tree.ts') &
@@ -6,7 +7,8 @@ type Parts = typeof import('./tree.ts') &
   typeof import('./botTexts.ts') &
   typeof import('./aim.ts') &
   typeof import('./frames.ts') &
-  typeof import('./keys.ts');
+  typeof import('./keys.ts') &
+  typeof import('./leaving.ts') & { searchIn: typeof searchIn };
 
 /** A function that the browser gives to this world alone. */
 declare const touched: ((what: Touch) => void) | undefined;
@@ -19,11 +21,12 @@ declare const touched: ((what: Touch) => void) | undefined;
 export const watch = (agentsTwist: number, parts: Parts) => {
   const touch = (what: Touch) => typeof touched === 'function' && touched(what);
   const page = parts.fields(parts.tree());
-  const drafts = parts.drafts(page);
+  const drafts = parts.drafts(page, parts.searchIn);
   const bots = parts.botTexts(page, drafts);
   const aim = parts.aim(page, bots);
   const frames = parts.frames(page, touch);
   const keys = parts.keys(agentsTwist, touch, { page, drafts, aim, frames });
+  const leaving = parts.leaving(touch, keys.lost);
 
   const typedInto = new WeakSet<Element>();
   // A password that the browser has filled in was never typed.
@@ -73,7 +76,10 @@ export const watch = (agentsTwist: number, parts: Parts) => {
   const listen = () => {
     const first = { capture: true };
     // Before `onKey`, which keeps some keys from whatever comes after it.
-    for (const type of ['keydown', 'pointerdown'] as const) addEventListener(type, drafts.onPress, first);
+    for (const type of ['keydown', 'pointerdown'] as const) {
+      addEventListener(type, drafts.onPress, first);
+      addEventListener(type, leaving.onPress, first);
+    }
     for (const type of ['keydown', 'keypress', 'keyup'] as const) addEventListener(type, keys.onKey, first);
     for (const type of ['compositionstart', 'compositionupdate'] as const)
       addEventListener(type, keys.onComposition, first);
@@ -82,6 +88,7 @@ export const watch = (agentsTwist: number, parts: Parts) => {
     addEventListener('beforeinput', onBeforeInput, first);
     addEventListener('input', onInput, first);
     addEventListener('beforeunload', keys.onLeave);
+    addEventListener('DOMContentLoaded', drafts.onLoaded);
     addEventListener('blur', keys.onBlur);
     addEventListener('blur', frames.onBlur);
     addEventListener('focusin', keys.onFocus, first);
@@ -111,6 +118,7 @@ export const watch = (agentsTwist: number, parts: Parts) => {
     isAimed: aim.isAimed,
     taken: aim.taken,
     holdsUnsent: drafts.isAnyUnsent,
+    leave: leaving.leave,
     noteSent: drafts.noteSent,
     keepsFocus: keys.keepsFocus,
     isSearch: drafts.isSearch,
