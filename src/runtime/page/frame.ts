@@ -104,11 +104,28 @@ export const addFrame: PageCalls['addFrame'] = function addFrame(attributes) {
     remove() {
       returnKeyboard();
       Reflect.get(element, 'searchBar')?.remove();
+      notice.remove();
       removeEventListener('keydown', noteKey, { capture: true });
       HTMLElement.prototype.remove.call(element);
       wake?.();
       wakeForWindow?.();
     },
+  });
+  /** Else a page could pass for the app's own settings, and get what is typed there. */
+  const notice = document.createElement('div');
+  notice.popover = 'manual'; // the only thing that the browser draws above it
+  notice.role = 'status';
+  notice.style.cssText = `inset: 24px auto auto 50%; translate: -50%; width: max-content; padding: 12px 16px; border: 1px solid var(--color-line-strong);
+    border-radius: 8px; background: var(--color-raised); box-shadow: var(--shadow-menu); color: var(--color-ink);
+    font: 14px var(--font-sans); pointer-events: none`;
+  let hideNotice: ReturnType<typeof setTimeout> | undefined;
+  element.addEventListener('webkitfullscreenchange', () => {
+    clearTimeout(hideNotice);
+    notice.remove();
+    if (document.fullscreenElement !== element) return;
+    document.body.append(notice);
+    notice.showPopover();
+    hideNotice = setTimeout(() => notice.remove(), 6000);
   });
   element.style.cssText = 'position: fixed; opacity: 0';
   element.addEventListener('dialog', (event) => {
@@ -121,7 +138,15 @@ export const addFrame: PageCalls['addFrame'] = function addFrame(attributes) {
     // Asked only after a click. Without one, writing counts as reading, which no page may.
     if (permission === 'clipboardSanitizedWrite') Reflect.get(event, 'request').allow();
     const mayFill = Reflect.get(element, 'mayFillScreen') && performance.now() > oursCountUntil;
-    if (permission === 'fullscreen' && mayFill) Reflect.get(event, 'request').allow();
+    if (permission === 'fullscreen' && mayFill) {
+      const request = Reflect.get(event, 'request');
+      const site = URL.parse(request.origin)?.host || request.origin;
+      const isEnglish = document.documentElement.lang === 'en';
+      notice.textContent = isEnglish
+        ? `${site} fills the screen. Press Esc to leave.`
+        : `${site} ocupa a tela inteira. Pressione Esc para sair.`;
+      request.allow();
+    }
     // The browser refuses what nobody allows. A new window can want to save a file before its owner asks for that.
     if (permission !== 'download' || !(wake || Reflect.get(element, 'isUnheard'))) return;
     event.preventDefault(); // the answer comes later
