@@ -39,7 +39,10 @@ export const browserHandlers = (browser: BrowserPaneService) => {
       await browser.require(paneId).downloads.act(id, action);
       return { ok: true };
     },
-    'browser:unsaved': async ({ paneIds }) => ({ titles: await browser.unsaved(paneIds) }),
+    'browser:unsaved': async ({ paneIds }) => ({
+      titles: await browser.unsaved(paneIds),
+      downloads: [...browser.downloading.values()],
+    }),
     'browser:annotate:setMode': ({ paneId, enabled }) => comment(paneId, (comments) => comments.setMode(enabled)),
     'browser:annotate:update': ({ paneId, id, comment: text }) =>
       comment(paneId, (comments) => comments.update(id, text)),

@@ -3,6 +3,7 @@ import type { BrowserAnnotateState, PageQuestion } from '@halvek/shared/domain/b
 import type { PaneStatus } from '@halvek/shared/domain/pane';
 import { cutText } from '@halvek/shared/values';
 import { CommandError, ignoreGone } from '../../runtime/commandError.ts';
+import type { Download } from '../../runtime/downloads.ts';
 import { HANDS_WORLD, type Writer } from '../../runtime/hands.ts';
 import { type Navigation, NoPageError, SignInError, type View } from '../../runtime/view.ts';
 import type { Window } from '../../runtime/window.ts';
@@ -57,6 +58,8 @@ interface PaneOptions {
   changed: () => void;
   /** Somebody has typed or the person has clicked in the page: now something may be lost with it. */
   used: () => void;
+  /** A download has begun, goes on or has ended. */
+  downloaded: (download: Download) => void;
   /** For the person, wherever they are. */
   notify: (text: string) => void;
   /** Without it, no link is ever opened on an agent's behalf. */
@@ -498,6 +501,7 @@ export class BrowserPane {
   #listen(view: View): void {
     const { changed, used } = this.#options;
     this.downloads.follow(view);
+    view.on('download', this.#options.downloaded);
     const isBehind = () => this.#windows.isBehind(view);
     const isInView = () => view === this.#view;
     view.on('loading', () => isBehind() || this.setStatus('thinking'));

@@ -38,6 +38,8 @@ export class BrowserPaneService implements PaneService {
   readonly #options: BrowserPaneOptions;
   readonly #panes = new Map<string, BrowserPane>();
   readonly #changed = new Set<string>();
+  /** The names of files that are being saved. They outlive their panes, but not the app. */
+  readonly downloading = new Map<string, string>();
 
   constructor(sink: PaneSink, getWindow: () => Window | null, options: BrowserPaneOptions = {}) {
     this.#sink = sink;
@@ -55,13 +57,19 @@ export class BrowserPaneService implements PaneService {
       this.#sink({ type: 'status', paneId, status: 'error' });
       return { scrollback: '' };
     }
+    const used = () => void this.#getWindow()?.keepOpen(() => this.#options.onWindowKept?.());
     const pane = new BrowserPane({
       id: paneId,
       webAccountId: record.webAccountId,
       sink: this.#sink,
       annotationsDir: this.#options.annotationsDir,
       changed: () => this.#tell(paneId),
-      used: () => void this.#getWindow()?.keepOpen(() => this.#options.onWindowKept?.()),
+      used,
+      downloaded: ({ id, name, state }) => {
+        if (state !== 'running') return void this.downloading.delete(id);
+        this.downloading.set(id, name);
+        used();
+      },
       notify: (text) => void this.#getWindow()?.notify('Halvek Evu', text).catch(ignoreGone),
       vetting: this.#options.vetting,
       patienceMs: this.#options.patienceMs ?? 20_000,

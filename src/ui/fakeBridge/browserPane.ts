@@ -55,7 +55,7 @@ export const browserReplies = (push: FakeBridge['push']): Replies => {
       return { ok: true, url };
     },
     'browser:history': { ok: true },
-    'browser:unsaved': { titles: [] },
+    'browser:unsaved': { titles: [], downloads: [] },
     'browser:answer': () => {
       change({ question: null });
       return { ok: true };

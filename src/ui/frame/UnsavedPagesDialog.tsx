@@ -17,23 +17,33 @@ export function UnsavedPagesDialog() {
   return asked && <Question {...asked} />;
 }
 
-function Question({ titles, answer }: UnsavedPages) {
+function Question({ titles, downloads, answer }: UnsavedPages) {
   const t = useText();
   useSuspendNativeViews(true);
   return (
     <ConfirmDialog
-      title={t('browser.question.leaves', { count: titles.length })}
+      title={titles.length > 0 ? t('browser.question.leaves', { count: titles.length }) : t('browser.question.ends')}
       confirm={t('browser.question.leave')}
       cancel={t('browser.question.stay')}
       onConfirm={() => answer(true)}
       onClose={() => answer(false)}
     >
-      <p>{t('browser.question.unsaved')}</p>
+      <Loss text={t('browser.question.unsaved')} names={titles} />
+      <Loss text={t('browser.question.downloads')} names={downloads} />
+    </ConfirmDialog>
+  );
+}
+
+function Loss({ text, names }: { text: string; names: string[] }) {
+  if (names.length === 0) return null;
+  return (
+    <>
+      <p>{text}</p>
       <ul className="list-disc pl-5 text-ink">
-        {titles.map((title, at) => (
-          <li key={at}>{title}</li>
+        {names.map((name, at) => (
+          <li key={at}>{name}</li>
         ))}
       </ul>
-    </ConfirmDialog>
+    </>
   );
 }

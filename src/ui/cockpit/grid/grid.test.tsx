@@ -90,7 +90,7 @@ test('a pane goes when it has closed, and stays when it cannot', async () => {
 });
 
 test('the person is asked before a web page with text that is not saved closes', async () => {
-  const bridge = start({ 'browser:unsaved': { titles: ['Wiki: Rota'] } });
+  const bridge = start({ 'browser:unsaved': { titles: ['Wiki: Rota'], downloads: ['film.mp4'] } });
   render(<UnsavedPagesDialog />);
   const web = useApp.getState().panes.find(({ engine }) => engine === 'browser')!;
   act(() => useApp.getState().setActiveMission(web.missionId));

@@ -36,7 +36,11 @@ export const browserChannels = {
     z.object({ paneId: z.string(), id: z.string(), action: PageDownloadAction }),
     z.object({ ok: z.boolean() }),
   ),
-  'browser:unsaved': channel(z.object({ paneIds: z.array(z.string()) }), z.object({ titles: z.array(z.string()) })),
+  /** The titles of those with unsaved text, and the names of all files that are still being saved. */
+  'browser:unsaved': channel(
+    z.object({ paneIds: z.array(z.string()) }),
+    z.object({ titles: z.array(z.string()), downloads: z.array(z.string()) }),
+  ),
   'browser:annotate:setMode': channel(z.object({ paneId: z.string(), enabled: z.boolean() }), BrowserAnnotateState),
   'browser:annotate:update': channel(
     PinInput.extend({ comment: text(MAX_BROWSER_ANNOTATION_COMMENT) }),

@@ -64,6 +64,8 @@ export const browser = {
     leaves_one: 'Leave this page?',
     leaves_other: 'Leave these pages?',
     unsaved: 'What was typed there and is not saved will be lost.',
+    ends: 'Close the app?',
+    downloads: 'These downloads have not finished, and will be lost.',
     leave: 'Leave',
     stay: 'Stay',
     sendsAgain: 'Send the form again?',

@@ -67,6 +67,8 @@ export const browser: Translation<typeof en> = {
     leaves_one: 'Sair desta página?',
     leaves_other: 'Sair destas páginas?',
     unsaved: 'O que foi digitado ali e não foi salvo será perdido.',
+    ends: 'Fechar o aplicativo?',
+    downloads: 'Estes downloads não terminaram e serão perdidos.',
     leave: 'Sair',
     stay: 'Ficar',
     sendsAgain: 'Enviar o formulário de novo?',
