@@ -1,5 +1,5 @@
 import { once } from 'node:events';
-import { createServer } from 'node:http';
+import { createServer, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { expect, onTestFinished, test } from 'vitest';
 import { openWorkspace, prepareProject } from '../support/agentsAtWork.ts';
@@ -9,8 +9,13 @@ import { startApp } from '../support/window.ts';
 
 test.skipIf(lacks('realKeys'))('the app asks before it closes over work in a web page, and only then', async () => {
   const html = `<title>Wiki</title><textarea autofocus></textarea>
-    <button onclick="onbeforeunload = (event) => event.preventDefault()">Draw</button>`;
-  const site = createServer((_, response) => void response.setHeader('Content-Type', 'text/html').end(html));
+    <button onclick="onbeforeunload = (event) => event.preventDefault()">Draw</button><a href="/film.mp4" download>Film</a>`;
+  let film: ServerResponse | undefined;
+  const site = createServer(({ url }, response) => {
+    if (url !== '/film.mp4') return void response.setHeader('Content-Type', 'text/html').end(html);
+    film = response.writeHead(200, { 'Content-Type': 'video/mp4' });
+    film.write('The first part');
+  });
   await once(site.listen(0, '127.0.0.1'), 'listening');
   onTestFinished(() => void site.close());
   const display = await openDisplay();
@@ -26,11 +31,11 @@ test.skipIf(lacks('realKeys'))('the app asks before it closes over work in a web
   await app.evaluate(`evu.browser.navigate('${id}', '${address}')`);
   const page = await app.pageAt(address);
   const unsaved = async () => (await app.evaluate(`evu.browser.unsaved(['${id}'])`)).titles;
+  const downloads = async () => (await app.evaluate(`evu.browser.unsaved([])`)).downloads;
 
-  const stayAfter = async (close: () => Promise<unknown>) => {
-    await expect.poll(unsaved).toEqual(['Wiki']);
+  const stayAfter = async (close: () => Promise<unknown>, question = 'Leave this page?') => {
     await close();
-    await app.sees('Leave this page?');
+    await app.sees(question);
     await app.click('Stay');
     await app.waitFor(`document.querySelector('[role=dialog]') === null`);
   };
@@ -47,15 +52,22 @@ test.skipIf(lacks('realKeys'))('the app asks before it closes over work in a web
   const byDesktop = () => display.xdotool('key', 'alt+F4');
 
   await page.click('Draw');
+  await expect.poll(unsaved).toEqual(['Wiki']);
   await stayAfter(byDesktop);
   await page.evaluate('onbeforeunload = null');
   await write('My long report');
+  await expect.poll(unsaved).toEqual(['Wiki']);
   await stayAfter(byDesktop);
   await stayAfter(() => app.click('Close', { patience: 10_000 }));
   expect(await page.evaluate('document.querySelector("textarea").value')).toBe('My long report');
 
   await write('');
   await expect.poll(unsaved).toEqual([]);
+  await page.click('Film');
+  await expect.poll(downloads).toEqual(['film.mp4']);
+  await stayAfter(() => app.click('Close'), 'Close the app?'); // the desktop's way, the browser itself asks first
+  film!.end();
+  await expect.poll(downloads).toEqual([]);
   await byDesktop();
   expect(await app.end).toBe(0);
 });
