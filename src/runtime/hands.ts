@@ -4,7 +4,6 @@ import type { Session } from './connection.ts';
 import { AGENTS_TWIST } from './keyboard.ts';
 import type { StrayKey } from './page/contract.ts';
 import { pageFolder } from './pageFolder.ts';
-import { searchIn } from './searchIn.ts';
 import { sentTexts } from './sentTexts.ts';
 
 /** The world of the page's scripts that know whose hands are on it, see `page/hands/watch.ts`. */
@@ -16,7 +15,7 @@ export const PAGE_TREE = pageFunction('tree');
 export const DRAWN_PAGE = `${pageFunction('drawn')}(${PAGE_TREE}())`;
 const PARTS = ['tree', 'fields', 'drafts', 'botTexts', 'aim', 'frames', 'keys', 'leaving'];
 const watchScript = () =>
-  `${pageFunction('watch')}(${AGENTS_TWIST}, { searchIn: ${String(searchIn)}, ${PARTS.map((part) => `${part}: ${pageFunction(part)}`).join()} })`;
+  `${pageFunction('watch')}(${AGENTS_TWIST}, { ${PARTS.map((part) => `${part}: ${pageFunction(part)}`).join()} })`;
 
 export type Writer = 'agent' | 'person';
 
@@ -25,15 +24,13 @@ export const STUCK_MS = 3000;
 
 /** How a document tells of a key that is for a frame of another site. */
 const STRAY = 'stray ';
-/** And, as it is left, of a text that the person would miss. */
-const LOSES = 'loses ';
 
 interface Listener {
   typed(isEnter: boolean): void;
   clicked(): void;
   takenOver(): void;
-  /** The page has wanted to go elsewhere, and does once it is told to `leave`. It may object to that itself. */
-  leaves(objects: boolean): void;
+  /** That would cost a text of theirs. The page stays until it is told to `leave`. */
+  leaves(): void;
   written(by: Writer): void;
   usedFrame(how: 'text' | 'press', place: number, count: number): void;
   /** A call of `Hands` for the page's own document. */
@@ -51,9 +48,6 @@ export class PageHands {
   /** Hear what is sent. They begin as the person comes to a field: after a quick letter and click it would be too late. */
   readonly #requests = new Map<Session, ReturnType<typeof sentTexts>>();
   readonly #heard = new Set<Session>();
-  /** Since the person's last key or click: what would be lost, and what was sent. */
-  #lost: string[] = [];
-  #asked: string[] = [];
   readonly #listener: Listener;
   /** Where in a frame of another site the person was last. */
   #away: { frame: Session; contextId: number } | undefined;
@@ -67,8 +61,7 @@ export class PageHands {
   }
 
   watch(frame: Session, isForeign: boolean): Promise<unknown> {
-    const noteAsked = (text: string) => void this.#asked.push(text);
-    const requests = sentTexts(frame, noteAsked, ({ text, mayBeCopy }) => {
+    const requests = sentTexts(frame, ({ text, mayBeCopy }) => {
       void this.ask(`noteSent(${JSON.stringify(text)}, ${mayBeCopy})`, { ifWritten: true });
     });
     this.#requests.set(frame, requests);
@@ -87,9 +80,7 @@ export class PageHands {
       }
       if (payload === 'click') return this.#listener.clicked();
       if (payload === 'taken over') return this.#listener.takenOver();
-      if (payload === 'leaves' || payload === 'objects') return this.#listener.leaves(payload === 'objects');
-      if (payload.startsWith(LOSES)) return void this.#lost.push(payload.slice(LOSES.length));
-      if (payload === 'key' || payload === 'enter' || payload === 'click') [this.#lost, this.#asked] = [[], []];
+      if (payload === 'leaves') return this.#listener.leaves();
       const by: Writer = payload === 'person' && !this.isInserting ? 'person' : 'agent';
       if (by === 'person') this.#note(frame, executionContextId, true);
       this.#listener.written(by);
@@ -110,7 +101,6 @@ export class PageHands {
     for (const frame of this.#heard) this.#requests.get(frame)?.stop();
     this.#heard.clear();
     this.#usedByPerson.clear();
-    [this.#lost, this.#asked] = [[], []];
     this.#away = undefined;
     this.#isAwayKnown = false;
   }
@@ -152,12 +142,6 @@ export class PageHands {
       if (!this.#heard.has(each)) requests.start();
       this.#heard.add(each);
     }
-  }
-
-  /** Whether the page has told, as it was to be left, of a text that is not on its way to a server either. */
-  get losesText(): boolean {
-    const sent = this.#asked.map(searchIn);
-    return this.#lost.some((text) => !sent.some((holds) => holds(text)));
   }
 
   /** Asks the page and its frames, as far as the person was at a field there. Undefined when one is too busy to tell. */

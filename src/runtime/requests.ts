@@ -17,8 +17,6 @@ interface Parts {
   downloads: Downloads;
   questions: PageQuestions;
   mayLeave: () => Promise<boolean>;
-  /** Whether the person has written something that "Back" would not bring back. */
-  losesText: () => boolean;
   /** Whether what lies over the window may come: a program that a redirect starts, or the dialog to sign in. */
   mayOpenDialogs: () => boolean;
   failed: (failure: LoadFailure) => void;
@@ -38,14 +36,6 @@ const asksToSignIn = ({ responseStatusCode, responseHeaders = [] }: Protocol.Fet
       name.toLowerCase() === 'www-authenticate' && /(^|,)\s*(basic|digest|ntlm|negotiate)\b/i.test(value),
   );
 
-/** Whether the browser shows what has come in place of the page, and does not save it as a file. */
-const bringsPage = ({ responseStatusCode, responseHeaders = [] }: Protocol.Fetch.RequestPausedEvent): boolean => {
-  const header = (wanted: string) => responseHeaders.find(({ name }) => name.toLowerCase() === wanted)?.value ?? '';
-  const isEmpty = /^(1..|20[45]|3..)$/.test(String(responseStatusCode));
-  const isShown = /^$|html|xml|json|pdf|^text\/plain|^(image|audio|video)\//i.test(header('content-type'));
-  return !isEmpty && isShown && !/^\s*attachment/i.test(header('content-disposition'));
-};
-
 /** Which documents a page and its frames get, and which files of this computer. */
 export class PageRequests {
   readonly #parts: Parts;
@@ -54,8 +44,6 @@ export class PageRequests {
   /** The page is being loaded anew: the browser would send the form that led to it again without a word. */
   #repeats = false;
   #sendsForm = false;
-  /** What leads to the next document has done something on its server: that cannot be taken back by staying. */
-  #sendsData = false;
   /** The page has come of a form whose request we have not heard of: a service worker has sent it. */
   #isWorkersForm = false;
   #document = '';
@@ -123,7 +111,7 @@ export class PageRequests {
     allowNavigation: (navigation: Navigation) => boolean,
     session: Session,
   ): Promise<unknown> {
-    const { pageId, downloads, questions, mayLeave, losesText, mayOpenDialogs, failed } = this.#parts;
+    const { pageId, downloads, questions, mayLeave, mayOpenDialogs, failed } = this.#parts;
     const { requestId, request, frameId, resourceType, redirectedRequestId } = paused;
     const { responseErrorReason: reason, responseStatusCode: status } = paused;
     // The page's own session hears of the response anyway.
@@ -140,16 +128,12 @@ export class PageRequests {
     const refuse = () => session.send('Fetch.failRequest', { requestId, errorReason });
     if (leadsToProgram(paused) && !mayOpenDialogs()) return refuse();
     if (mainFrame && asksToSignIn(paused) && !mayOpenDialogs()) return this.#withoutSignIn(paused, session);
-    if (reason || status !== undefined) {
-      const leaves = mainFrame && !this.#repeats && !this.#sendsData && (failure || bringsPage(paused));
-      return leaves && losesText() && !(await mayLeave()) ? refuse() : goOn();
-    }
+    if (reason || status !== undefined) return goOn();
     if (request.url === LEAVES || request.url === nothing) return refuse();
     // A frame can name the address that we went back to, which the page itself may have put into the history.
     const isOurs = mainFrame && request.url === this.#sentTo;
     const by = redirectedRequestId ? 'redirect' : isOurs ? 'app' : 'page';
     const isDocument = resourceType === 'Document';
-    if (isDocument && mainFrame && by !== 'redirect') this.#sendsData = request.method !== 'GET';
     if (isDocument && mainFrame) this.#isWorkersForm = false;
     const sendsAgain = isDocument && mainFrame && this.#repeats && by !== 'redirect' && request.method !== 'GET';
     const objects = isDocument && mainFrame && questions.takeObjection();

@@ -31,10 +31,8 @@ export interface SentText {
   mayBeCopy: boolean;
 }
 
-/**
- * Tells of the texts that a page or frame sends, and again once its server has taken them. Listens from `start` to `stop`.
- */
-export const sentTexts = (frame: Session, onAsked: (text: string) => void, onSent: (sent: SentText) => void) => {
+/** Tells of the texts that a page or frame has sent, once its server has taken them. Listens from `start` to `stop`. */
+export const sentTexts = (frame: Session, onSent: (sent: SentText) => void) => {
   const asked = new Map<string, SentText>();
   const take = (requestId: string) => {
     const sent = asked.get(requestId);
@@ -47,7 +45,6 @@ export const sentTexts = (frame: Session, onAsked: (text: string) => void, onSen
     if (before && redirectResponse && !isSignIn(url)) onSent(before);
     if (!text || method === 'GET' || ONLY_LOOKS.test(URL.parse(url)?.pathname ?? '') || ONLY_ASKS.test(text)) return;
     asked.set(requestId, { text, mayBeCopy: siteOf(url) !== siteOf(documentURL) });
-    onAsked(text);
   });
   const settle = async (requestId: string) => {
     const sent = take(requestId);
@@ -72,9 +69,7 @@ export const sentTexts = (frame: Session, onAsked: (text: string) => void, onSen
     ({ requestId }) => void (answered.has(requestId) ? settle(requestId) : take(requestId)),
   );
   frame.on('Network.webSocketFrameSent', ({ response }) => {
-    if (response.opcode !== 1) return;
-    onAsked(response.payloadData);
-    onSent({ text: response.payloadData, mayBeCopy: true });
+    if (response.opcode === 1) onSent({ text: response.payloadData, mayBeCopy: true });
   });
   const buffers = { maxTotalBufferSize: 1_000_000, maxResourceBufferSize: 50_000, maxPostDataSize: BODY_MAX };
   return {

@@ -54,8 +54,8 @@ const pages: Record<string, string> = {
     </script><button onclick="ask()" ${at(0, 0)}>Now</button><button onclick="setTimeout(ask, 1500)" ${at(0, 100)}>Later</button>`,
   '/editor': `<title>Editor</title><textarea ${at(0, 0)}></textarea><script>
     onbeforeunload = (event) => document.querySelector('textarea').value && event.preventDefault()</script>`,
-  '/post': `<title>Post</title><input ${at(0, 0)}><a href="/other" ${at(0, 100)}>Other</a><a href="/export" ${at(0, 300)}>File</a>
-    <button ${at(0, 400)}>Send</button><script>
+  '/post': `<title>Post</title><input ${at(0, 0)}><a href="/other" ${at(0, 100)}>Other</a>
+    <button ${at(0, 300)}>Send</button><script>
     const editor = Object.assign(document.createElement('p'), { contentEditable: true });
     editor.style = 'position: absolute; left: 0; top: 200px; width: 100px; height: 40px; margin: 0';
     addEventListener('load', () => setTimeout(() => document.body.append(editor)));
@@ -332,14 +332,11 @@ test('a link asks before it costs a text that "Back" does not bring back', async
 
   await press(220);
   await typeAsPerson(view, 'A long text');
-  await press(320); // a file
-  await expect.poll(() => pane.state.downloads).toHaveLength(1);
-  expect(pane.state.question).toBeNull();
   await press(120);
   await expect.poll(() => pane.state.question).toMatchObject({ kind: 'leave' });
   await pane.answer(pane.state.question!.id, false);
   await expect.poll(() => inPage(pane, `document.querySelector('[contenteditable]').innerText`)).toBe('A long text');
-  await press(420); // sends it, and leads on
+  await press(320); // sends it, and leads on
   await expect.poll(() => pane.state.title).toBe('Other');
   expect(pane.state.question).toBeNull();
 });

@@ -46,8 +46,6 @@ export type Touch =
   | 'click'
   | 'taken over'
   | 'leaves'
-  | 'objects'
-  | `loses ${string}`
   | 'person'
   | 'agent'
   | `${'text' | 'press'} in frame ${number} of ${number}`;
@@ -79,6 +77,8 @@ export interface Hands {
   taken(): number | undefined;
   /** Whether the person has typed something that would be lost with the page. */
   holdsUnsent(): boolean;
+  /** Whether they would miss some of it even after "Back", once their own step has led elsewhere. */
+  losesText(): boolean;
   /** They let the page go where it has told that it `leaves`. */
   leave(): void;
   /** A request has carried this. What the person's fields hold of it counts as sent, see `sentTexts`. */

@@ -1,4 +1,3 @@
-import type { searchIn as SearchIn } from '../../searchIn.ts';
 import type { Fields } from './fields.ts';
 
 /** What the person has typed into a field. */
@@ -17,10 +16,7 @@ interface Draft {
 export type Drafts = ReturnType<typeof drafts>;
 
 /** What the person has typed in this document, and whether it was sent. */
-export const drafts = (
-  { get, contains, closest, hostAround, isControl, textOf, around }: Fields,
-  searchIn: typeof SearchIn,
-) => {
+export const drafts = ({ get, contains, closest, hostAround, isControl, textOf, around }: Fields) => {
   const drafts = new Map<Element, Draft>();
   let before: { field: Element; text: string } | undefined;
   const attr = (element: Element, name: string) => Element.prototype.getAttribute.call(element, name);
@@ -81,15 +77,39 @@ export const drafts = (
     if (event.type === 'submit') draft.submit = event;
   };
 
-  /** Of these, the browser itself brings back what was written, if they may be filled in. */
-  const loaded = new WeakSet<Element>();
-  const comesBack = (field: Element) => loaded.has(field) && !closest(field, '[autocomplete=off i]');
+  const wordsOf = (text: string) => text.toLowerCase().match(/[\p{L}\p{N}]+/gu) ?? [];
+  /** What stands in a form, in JSON, in markup, or in one within the other: also as it is, as a text can hold "<" itself. */
+  const plain = (body: string) => {
+    const text = body
+      .replace(/(%[0-9a-f]{2})+/gi, (signs) => {
+        try {
+          return decodeURIComponent(signs);
+        } catch {
+          return signs;
+        }
+      })
+      .replace(/\\u([0-9a-f]{4})/gi, (_, code) => String.fromCharCode(parseInt(code, 16)));
+    return `${text} ${text.replace(/\\[nrtbf]|<[^<>]*>|&#?\w+;/g, ' ')}`;
+  };
+  /** Tells of texts whether they are in it. */
+  const searchIn = (body: string) => {
+    const text = plain(body);
+    const words = new Set<string>(wordsOf(text));
+    return (own: string): boolean => {
+      const written = wordsOf(own);
+      return written.length > 0 ? written.every((word) => words.has(word)) : text.includes(own.trim());
+    };
+  };
 
   /** What was handed over since then leads on from here, often before anybody can tell that it was sent. */
-  const isLost = (since: number, field: Element, { handed, submit, isLeftOut }: Draft) => {
+  const isLost = (field: Element, since: number) => {
+    const { handed, submit, isLeftOut } = drafts.get(field)!;
     const isOnItsWay = handed !== undefined && handed.at.at(-1)! > since;
     return !(isOnItsWay && (!isLeftOut || submit?.defaultPrevented)) && isUnsent(field);
   };
+  /** What the person writes there, the browser itself brings back with the page, if it may. */
+  const loaded = new WeakSet<Element>();
+  const comesBack = (field: Element) => loaded.has(field) && !closest(field, '[autocomplete=off i]');
 
   return {
     /** Most pages save by a script, and go on showing the text. An editor sends it with its formatting, in any order. */
@@ -120,14 +140,12 @@ export const drafts = (
     isUnsent,
     isUnsentAround: (field: Element, shown?: string) => around(drafts, field).some((own) => isUnsent(own, shown)),
     isAnyUnsent: () => [...drafts.keys()].some((field) => isUnsent(field)),
-    mayBeLost: (since: number) => [...drafts].some(([field, draft]) => isLost(since, field, draft)),
-    /** What "Back" would not bring back. Nobody misses a line, such as a name or a filter: it is soon written again. */
-    lost: (since: number): string[] =>
-      [...drafts]
-        .filter(
-          ([field, draft]) => !(field instanceof HTMLInputElement) && !comesBack(field) && isLost(since, field, draft),
-        )
-        .map(([field]) => textOf(field)),
+    mayBeLost: (since: number) => [...drafts.keys()].some((field) => isLost(field, since)),
+    /** Nobody misses a line, such as a name or a filter: it is soon written again. */
+    losesText: (since: number) =>
+      [...drafts.keys()].some(
+        (field) => !(field instanceof HTMLInputElement) && !comesBack(field) && isLost(field, since),
+      ),
     onLoaded: () =>
       // The page's own scripts add some at the same time.
       setTimeout(() => {

@@ -104,11 +104,7 @@ export const keys = (
     return drafts.isUnsentAround(field) && (kind === 'key' || !isChosen);
   };
 
-  /** Of the person's texts, by their own step: of those that an agent's would cost, `onLeave` makes the page ask. */
-  const lost = () => (hand === 'person' ? drafts.lost(touchedAt ?? 0) : []);
-
   return {
-    lost,
     take,
     giveBack,
     noteAway: () => {
@@ -132,6 +128,8 @@ export const keys = (
       return true;
     },
     keepsFocus,
+    /** An agent's step is another matter, see `onLeave`. */
+    losesText: () => hand === 'person' && (drafts.losesText(touchedAt ?? 0) || frames.loseText()),
     /** Before any hand was on it, a page types by itself. */
     writer: () => hand ?? (navigator.userActivation.hasBeenActive ? 'person' : undefined),
 
@@ -199,13 +197,9 @@ export const keys = (
       if (lender?.isAway && touchedAt !== undefined && focused()?.localName === 'iframe')
         [lender, isAway] = [undefined, true];
     },
-    /**
-     * Most pages do not ask before they are left. A person knows what they leave, but not what "Back" brings back; an agent
-     * knows neither.
-     */
+    /** Most pages do not ask before they are left. A person knows what they leave; an agent does not. */
     onLeave: (event: Event) => {
       if (hand === 'agent' && drafts.mayBeLost(takenAt)) event.preventDefault();
-      for (const text of lost()) touch(`loses ${text}`);
     },
   };
 };

@@ -1,13 +1,13 @@
 import type { Touch } from '../contract.ts';
 
 /**
- * A document that a service worker gives comes without a request that could be held back until the person has agreed. So where
- * a link or script may lead to one, the page is asked before the browser is.
+ * Where a link or script would cost a text of the person's, they are asked before the browser is: once it has begun, a document
+ * that a service worker gives can't be held back, and none brings the text back.
  */
-export const leaving = (touch: (what: Touch) => void, lost: () => string[]) => {
+export const leaving = (touch: (what: Touch) => void, losesText: () => boolean) => {
   let hasWorker = false;
   /** What the page has wanted to do. */
-  let goOn: (() => unknown) | undefined;
+  let goOn: (() => void) | undefined;
   let mayGo = false;
 
   const learnWorker = async () => {
@@ -26,16 +26,16 @@ export const leaving = (touch: (what: Touch) => void, lost: () => string[]) => {
     const isAsked = mayGo;
     mayGo = false;
     if (isAsked || stays || !cancelable || defaultPrevented || event.formData) return;
-    // On its own site, a page without a worker is asked by the browser: its script may yet change only what it shows.
-    if ((canIntercept && !hasWorker) || !navigator.userActivation.hasBeenActive) return;
-    const isObjecting = objects();
-    if (!isObjecting && (!hasWorker || navigationType === 'reload' || lost().length === 0)) return;
+    // Another site can have a worker, too. On its own, a page without one is asked by the browser.
+    const isObjecting = (hasWorker || !canIntercept) && navigator.userActivation.hasBeenActive && objects();
+    // A script may lead on because it has just sent the text.
+    if (!isObjecting && !(event.userInitiated && losesText())) return;
     event.preventDefault();
     goOn = () => {
       if (navigationType === 'reload') location.reload();
-      else navigation.navigate(destination.url, { history: navigationType === 'replace' ? 'replace' : 'auto' });
+      else location[navigationType === 'replace' ? 'replace' : 'assign'](destination.url);
     };
-    touch(isObjecting ? 'objects' : 'leaves');
+    touch('leaves');
   };
 
   return {

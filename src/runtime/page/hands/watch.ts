@@ -1,4 +1,3 @@
-import type { searchIn } from '../../searchIn.ts';
 import type { Hands, Touch } from '../contract.ts';
 
 type Parts = typeof import('./tree.ts') &
@@ -8,7 +7,7 @@ type Parts = typeof import('./tree.ts') &
   typeof import('./aim.ts') &
   typeof import('./frames.ts') &
   typeof import('./keys.ts') &
-  typeof import('./leaving.ts') & { searchIn: typeof searchIn };
+  typeof import('./leaving.ts');
 
 /** A function that the browser gives to this world alone. */
 declare const touched: ((what: Touch) => void) | undefined;
@@ -21,12 +20,12 @@ declare const touched: ((what: Touch) => void) | undefined;
 export const watch = (agentsTwist: number, parts: Parts) => {
   const touch = (what: Touch) => typeof touched === 'function' && touched(what);
   const page = parts.fields(parts.tree());
-  const drafts = parts.drafts(page, parts.searchIn);
+  const drafts = parts.drafts(page);
   const bots = parts.botTexts(page, drafts);
   const aim = parts.aim(page, bots);
   const frames = parts.frames(page, touch);
   const keys = parts.keys(agentsTwist, touch, { page, drafts, aim, frames });
-  const leaving = parts.leaving(touch, keys.lost);
+  const leaving = parts.leaving(touch, keys.losesText);
 
   const typedInto = new WeakSet<Element>();
   // A password that the browser has filled in was never typed.
@@ -118,6 +117,7 @@ export const watch = (agentsTwist: number, parts: Parts) => {
     isAimed: aim.isAimed,
     taken: aim.taken,
     holdsUnsent: drafts.isAnyUnsent,
+    losesText: keys.losesText,
     leave: leaving.leave,
     noteSent: drafts.noteSent,
     keepsFocus: keys.keepsFocus,
