@@ -234,6 +234,8 @@ test('a pane loads pages, tells of them, and goes back', async () => {
   expect(pane.actions.slice(-2)).toEqual([`navigate ${address}/cart`, 'navigate http://localhost:9/']);
   await expect.poll(() => events.filter(({ paneId }) => paneId === pane.id).at(-1)).toMatchObject({ status: 'idle' });
   await expect.poll(() => router.panePids().find(({ paneId }) => paneId === pane.id)?.pid).toBeGreaterThan(0);
+  expect(await pane.move('back')).toBe(true); // also from the browser's own page about the failure
+  await expect.poll(() => pane.state.url).toBe(`${address}/shop`);
 });
 
 test('a key or button that means "back" leads back, unless the page has a use for it', async () => {
