@@ -296,6 +296,43 @@ test('an opt-out holds on every board of every bot and for what has none, until 
   expect(optOutNews(optOuts)).toHaveLength(1);
 });
 
+test('a no of a company holds for each address there, until one is allowed again or the company is', async () => {
+  const { track, card, forPerson, id, state } = await setUp();
+  await track('ben@uk.acme.com');
+  const optOuts = new OptOuts(state);
+  const people = ['ana@acme.com', 'Ben <ben@uk.acme.com>', 'eva@notacme.com'];
+  const optedOut = () => people.filter(optOuts.all().has);
+  for (const company of ['acme.com', '@acme.com']) {
+    optOuts.add([company]);
+    expect(optedOut()).toEqual(people.slice(0, 2));
+    expect(optOuts.find([company]).cards).toHaveLength(1);
+    forPerson.updateEntity(id, card('ben@uk.acme.com').id, { status: 'active' });
+    expect([card('ben@uk.acme.com').status, ...optedOut()]).toEqual(['active', 'ana@acme.com']);
+    optOuts.add([company]); // they have said so once more
+    expect(optedOut()).toEqual(people.slice(0, 2));
+    optOuts.liftKeys([company]);
+    expect(optedOut()).toEqual([]);
+  }
+});
+
+test('whom one board knows by their profile and another by their address is one person, also once they are allowed again', async () => {
+  const { track, card, forPerson, id, state, scheduler, input } = await setUp();
+  await track('site.com/ana', { fields: { role: 'ana@site.com' } });
+  const other = scheduler.create(input).id;
+  const mail = { ...card('site.com/ana'), id: 'mail', key: 'ana@site.com', fields: {}, scheduleId: other };
+  state.botJourneys.putBotJourneyEntity(mail);
+  const both = () => [card('site.com/ana').status, forPerson.getEntity(other, 'mail').status];
+  for (const [scheduleId, entityId] of [
+    [id, card('site.com/ana').id],
+    [other, 'mail'],
+  ] as const) {
+    forPerson.updateEntity(other, 'mail', { status: 'opted_out' });
+    expect(both()).toEqual(['opted_out', 'opted_out']);
+    forPerson.updateEntity(scheduleId, entityId, { status: 'active' });
+    expect([...both(), new OptOuts(state).all().has('ana@site.com')]).toEqual(['active', 'active', false]);
+  }
+});
+
 test('only the bot of the run may call, and what the person has decided holds', async () => {
   const { call, track, card, forPerson, id, turn } = await setUp();
   await track('ana');

@@ -7,7 +7,7 @@ import { z } from 'zod';
 import { defineTool, fail, type ToolDefinition } from '../../mcp/tool.ts';
 import type { Bots } from '../../state/bots/index.ts';
 import type { BotRuns, LiveTurn, TurnNews } from '../contract.ts';
-import { asKey, type OptOuts } from './optOuts.ts';
+import { asKey, companyIn, type OptOuts } from './optOuts.ts';
 import { quote } from './quote.ts';
 
 /** For every turn of a bot once somebody has asked not to be contacted: also a chat or a newsletter, which have no board. */
@@ -55,13 +55,20 @@ export const optOutTool = (
       const schedule = records.getBotSchedule(scheduleId);
       return `the board "${quote(schedule?.name ?? '', 80)}" of ${quote(records.getBot(schedule?.botId ?? '')?.name ?? '', 80)}`;
     };
-    const hint =
-      'These stand on no card, and are noted as you wrote them. If somebody on a board is meant, ask the user for the address on the card, and add that.';
+    const everybodyAt = keys.flatMap(companyIn);
+    const unknown = missing.filter((key) => companyIn(key).length === 0);
+    const hints = [
+      everybodyAt.length > 0 &&
+        `Each e-mail address at ${everybodyAt.join(', ')} counts as opted out now. Whom you reach in another way there, such as by a profile, this does not stop: add them one by one.`,
+      unknown.length > 0 &&
+        'Those under onNoCard stand on no card, and are noted as you wrote them. If somebody on a board is meant, ask the user for the address on the card, and add that.',
+    ].filter(Boolean);
     return {
       stoppedOn: cards
         .slice(0, MAX_CARDS)
         .map(({ label, scheduleId }) => `the card "${quote(label, 80)}" on ${boardOf(scheduleId)}`),
-      ...(missing.length > 0 && { onNoCard: missing, hint }),
+      ...(unknown.length > 0 && { onNoCard: unknown }),
+      ...(hints.length > 0 && { hint: hints.join(' ') }),
     };
   };
 
@@ -75,7 +82,7 @@ export const optOutTool = (
         .array(text(1, 4 * BOT_JOURNEY_KEY_MAX))
         .min(1)
         .max(500)
-        .describe('E-mail addresses, profile URLs or handles'),
+        .describe('E-mail addresses, profile URLs or handles; "acme.com" for everybody with an address there'),
       change: z
         .enum(['add', 'remove'])
         .optional()

@@ -13,8 +13,28 @@ export const asKey = (raw: string): string => normalizeJourneyKey(raw) ?? raw;
 const mailAddressIn = (text: string): string[] =>
   /^(?:[^<>]*<)?(?:mailto:)?([^\s@<>]+@[^\s@<>]+)>?$/i.exec(text.trim())?.slice(1) ?? [];
 
-/** The hashes under which somebody with this key may have been noted. */
-const hashesFor = (key: string): string[] => [...new Set([key, ...mailAddressIn(key)])].map(hashJourneyKey);
+/** "acme.com" or "@acme.com": whoever wants no letters to a company means everybody who has an address there. */
+export const companyIn = (key: string): string[] =>
+  /^(?:\*?@)?((?:[\p{L}\p{N}-]+\.)+\p{L}{2,})$/u.exec(key)?.slice(1) ?? [];
+const everybodyAt = (company: string) => `*@${company}`;
+
+/** Of "ana@uk.acme.com": "uk.acme.com" and "acme.com". */
+const companiesOf = (address: string): string[] => {
+  const labels = address.slice(address.lastIndexOf('@') + 1).split('.');
+  return labels.slice(1).map((_, at) => labels.slice(at).join('.'));
+};
+
+/** The hashes under which this key itself is noted. */
+const hashesOf = (key: string): string[] =>
+  [...new Set([key, ...mailAddressIn(key), ...companyIn(key).map(everybodyAt)])].map(hashJourneyKey);
+
+/** Those under which everybody at their company is noted. */
+const companyHashesOf = (key: string): string[] =>
+  mailAddressIn(key).flatMap(companiesOf).map(everybodyAt).map(hashJourneyKey);
+
+/** The person has allowed one address of a company again. It ends once they want no letters to that company anew. */
+const exceptionTo = (companyHash: string, key: string) =>
+  `${companyHash} ${hashJourneyKey(mailAddressIn(key)[0] ?? key)}`;
 
 const mailAddresses = ({ key, fields }: BotJourneyEntity): string[] =>
   [key, ...Object.values(fields)].flatMap(mailAddressIn).map(asKey);
@@ -56,7 +76,9 @@ export class OptOuts {
   all() {
     const { botJourneys } = this.#state;
     const hashes = new Set(this.#rows().flatMap((id) => botJourneys.getBotJourney(id)?.suppressed ?? []));
-    const has = (key: string) => hashesFor(key).some((hash) => hashes.has(hash));
+    const has = (key: string) =>
+      hashesOf(key).some((hash) => hashes.has(hash)) ||
+      companyHashesOf(key).some((hash) => hashes.has(hash) && !hashes.has(exceptionTo(hash, key)));
     /** Whether a card of this board is theirs. */
     const holdsOn = (board: () => readonly BotJourneyEntity[]) => {
       const ownAddressesOf = ownAddressesOn(board);
@@ -70,9 +92,11 @@ export class OptOuts {
   add(keys: readonly string[]): void {
     const { bots, botJourneys } = this.#state;
     const row = botJourneys.getBotJourney(BOT_OPT_OUTS_ID) ?? emptyBotJourney(BOT_OPT_OUTS_ID, '', Date.now());
+    const companies = keys.flatMap(companyIn).map(everybodyAt).map(hashJourneyKey);
     const noted = keys.map((key) => hashJourneyKey(mailAddressIn(key)[0] ?? key));
-    const suppressed = [...new Set([...row.suppressed, ...noted])];
-    if (suppressed.length === row.suppressed.length) return;
+    const kept = row.suppressed.filter((hash) => !companies.some((company) => hash.startsWith(`${company} `)));
+    const suppressed = [...new Set([...kept, ...noted, ...companies])];
+    if (suppressed.length === row.suppressed.length && kept.length === suppressed.length) return;
     botJourneys.putBotJourney({ ...row, suppressed, updatedAt: Date.now() });
     for (const { id: scheduleId } of bots.listBotSchedules())
       bots.pushBotEvent({ type: 'journey.updated', scheduleId });
@@ -87,8 +111,9 @@ export class OptOuts {
 
   /** The cards on which one of these keys stands as the person's own, and the keys that stand on none. */
   find(keys: readonly string[]) {
-    const wanted = new Set(keys.flatMap(hashesFor));
+    const wanted = new Set(keys.flatMap(hashesOf));
     const found = new Set<string>();
+    const hashesFor = (key: string) => [...hashesOf(key), ...companyHashesOf(key)];
     const isWanted = (key: string) => hashesFor(key).some((hash) => wanted.has(hash));
     const cards = this.#boards().flatMap((board) => {
       const ownAddressesOf = ownAddressesOn(() => board);
@@ -98,41 +123,54 @@ export class OptOuts {
         return own.length > 0;
       });
     });
-    return { cards, missing: keys.filter((key) => !hashesFor(key).some((hash) => found.has(hash))) };
+    return { cards, missing: keys.filter((key) => !hashesOf(key).some((hash) => found.has(hash))) };
   }
 
-  /** The person has said that they may be contacted again. It holds on every board, as the opt-out did. */
-  lift(hashes: ReadonlySet<string>): void {
+  /**
+   * The person has said that they may be contacted again. It holds on every board, as the opt-out did. Returns all keys that
+   * are theirs on a card.
+   */
+  lift(hashes: ReadonlySet<string>): string[] {
     const { bots, botJourneys } = this.#state;
-    if (hashes.size === 0) return;
+    if (hashes.size === 0) return [];
     const lifted = new Set(hashes);
     const optedOut = this.all();
-    const isMeant = (key: string) => hashes.has(hashJourneyKey(key));
-    for (const board of this.#boards()) {
+    const cards = this.#boards().flatMap((board) => {
       const ownAddressesOf = ownAddressesOn(() => board);
       const isOptedOut = optedOut.holdsOn(() => board);
-      for (const entity of board) {
-        const own = [entity.key, ...ownAddressesOf(entity)];
-        if (!own.some(isMeant)) continue;
-        for (const key of own) lifted.add(hashJourneyKey(key));
-        const isOwn = entity.status === 'opted_out';
-        if (!isOwn && !isOptedOut(entity)) continue;
-        const after = isOwn ? withStatus(entity, 'active', 'user') : entity; // else it has only shown as opted out
-        const words = writeChanges({ kind: 'status', from: 'opted_out', to: after.status });
-        const theirs = asTheirs({ ...entity, status: 'opted_out' }, after);
-        botJourneys.putBotJourneyEntity(appendEvent(theirs, 0, 'status', words));
-        bots.pushBotEvent({ type: 'journey.updated', scheduleId: entity.scheduleId });
-      }
+      return board.map((entity) => ({ entity, own: [entity.key, ...ownAddressesOf(entity)], isOptedOut }));
+    });
+    const isMeant = ({ own }: { own: string[] }) => own.some((key) => lifted.has(hashJourneyKey(key)));
+    const noteOwn = ({ own }: { own: string[] }) => own.forEach((key) => lifted.add(hashJourneyKey(key)));
+    // One board may know them by their profile, and another one only by the e-mail address that stands on that card.
+    cards.filter(isMeant).forEach(noteOwn);
+    const theirs = cards.filter(isMeant);
+    theirs.forEach(noteOwn);
+    for (const { entity, isOptedOut } of theirs) {
+      const isOwn = entity.status === 'opted_out';
+      if (!isOwn && !isOptedOut(entity)) continue;
+      const after = isOwn ? withStatus(entity, 'active', 'user') : entity; // else it has only shown as opted out
+      const words = writeChanges({ kind: 'status', from: 'opted_out', to: after.status });
+      const card = asTheirs({ ...entity, status: 'opted_out' }, after);
+      botJourneys.putBotJourneyEntity(appendEvent(card, 0, 'status', words));
+      bots.pushBotEvent({ type: 'journey.updated', scheduleId: entity.scheduleId });
     }
     for (const id of this.#rows()) {
       const row = botJourneys.getBotJourney(id);
       const suppressed = row?.suppressed.filter((hash) => !lifted.has(hash)) ?? [];
       if (row && suppressed.length < row.suppressed.length) botJourneys.putBotJourney({ ...row, suppressed });
     }
+    return theirs.flatMap(({ own }) => own);
   }
 
   liftKeys(keys: readonly string[]): void {
-    this.lift(new Set(keys.flatMap(hashesFor)));
+    const allowed = [...keys, ...this.lift(new Set(keys.flatMap(hashesOf)))];
+    const row = this.#state.botJourneys.getBotJourney(BOT_OPT_OUTS_ID);
+    const exceptions = allowed.flatMap((key) =>
+      companyHashesOf(key).flatMap((hash) => (row?.suppressed.includes(hash) ? exceptionTo(hash, key) : [])),
+    );
+    if (!row || exceptions.length === 0) return;
+    this.#state.botJourneys.putBotJourney({ ...row, suppressed: [...new Set([...row.suppressed, ...exceptions])] });
   }
 
   #boards(): BotJourneyEntity[][] {
