@@ -233,7 +233,7 @@ export const boot = async ({ identity, desktop, mainWindow, stops, ownPath, env,
         evolution.tools,
         desktopControl.tools,
       ],
-    ),
+    ).map(bots.notingSteps),
   );
   stops.tools = () => bridge.stop(state.shutdown()).then(turnsEnded); // a merge that is cancelled by this tidies up
 

@@ -8,6 +8,7 @@ import type { Bots } from '../../state/bots/index.ts';
 import { locateAttachments, nameAttachments, readAttachedText, retellAttachments } from '../attachments/prepare.ts';
 import type { BotTurnContext } from '../contract.ts';
 import { otherRequest } from '../prompts/inbound.ts';
+import { tellSteps } from './steps.ts';
 
 /** In characters. What is told again is paid for again, on some CLIs with each message. */
 const MEASURE = 12_000;
@@ -48,7 +49,8 @@ export const threadReader = (
   const pageUpTo = (turn: BotTurnContext, place = '') => {
     const [upTo, end] = place.split(':');
     const { conversationId } = turn;
-    const { messages, hasMore } = records.listBotMessages({ conversationId, upTo, limit: MAX_MESSAGES });
+    const { messages: stored, hasMore } = records.listBotMessages({ conversationId, upTo, limit: MAX_MESSAGES });
+    const messages = stored.map((one) => (one.steps ? { ...one, text: `${one.text}\n${tellSteps(one.steps)}` } : one));
     const newest = messages.at(-1);
     if (newest && end) messages.splice(-1, 1, { ...newest, text: newest.text.slice(0, Number(end)), attachments: [] });
     const earlier = hasMore && messages.length > 1 ? messages.shift()!.id : null; // damaged ones are left out

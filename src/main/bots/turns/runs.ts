@@ -12,6 +12,7 @@ import type { BotRunEnding, BotSeams, BotTurnContext, RunTrigger, TurnHook } fro
 import type { BotRouter } from '../delegation/router.ts';
 import type { BotTurnOutcome } from '../runtime/port.ts';
 import { withAdvice } from './compose.ts';
+import { forgetSteps, tellBrokenOff } from './steps.ts';
 import { say } from './texts.ts';
 import type { BotTurnResult, Turns } from './turns.ts';
 
@@ -130,6 +131,7 @@ export class Runs {
     const { state, turns, files, seams } = this.#options;
     const { botId, conversationId, runId } = context;
     const { trigger } = question;
+    const fresh = trigger !== 'chat';
     let hooks: readonly TurnHook[] = [];
     let toolUses = 0;
 
@@ -139,7 +141,8 @@ export class Runs {
       const bot = state.bots.requireBot(botId);
       const text = await withAdvice({ bot, text: question.text, signal }, state.ovix, seams);
       const attachments = await locateAttachments(files, context, question.attachments);
-      return { text: [text, ...blocks].join('\n\n'), attachments };
+      const brokenOff = fresh ? tellBrokenOff(state.bots, context) : '';
+      return { text: [brokenOff, text, ...blocks].filter(Boolean).join('\n\n'), attachments };
     };
     const showActivity = (activity: Activity) => this.#showActivity(run, activity);
     const onQueue = () => {
@@ -156,7 +159,6 @@ export class Runs {
       if (tool) showActivity({ tool });
     };
     const onRetry = (retryAfterSec: number | null) => showActivity({ tool: '', retryAfterSec });
-    const fresh = trigger !== 'chat';
     /** A second try that knows nothing of the first would do again what that has done, such as send a message. */
     const mayRepeat = () => !signal.aborted && !(fresh && toolUses > 0);
     const goingOn = {
@@ -186,6 +188,7 @@ export class Runs {
       result = mayRetry ? await turns.run(toolUses > 0 ? { ...turn, ...goingOn } : turn) : { status: 'canceled' };
     }
     const { status, error, text = '' } = result;
+    if (status === 'complete') forgetSteps(state.bots, context);
     for (const hook of hooks) {
       try {
         hook.endTurn(runId, { status: status === 'complete' ? 'ok' : 'failed', text });

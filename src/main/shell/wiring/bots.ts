@@ -3,6 +3,7 @@ import type { CreateBotsOptions } from '../../bots/create.ts';
 import { failInterrupted } from '../../bots/delegation/interrupted.ts';
 import { botHandlers } from '../../bots/handlers.ts';
 import { botTools } from '../../bots/tools.ts';
+import { notingSteps } from '../../bots/turns/steps.ts';
 import { lazy } from '../../common/lazy.ts';
 
 /** Chat agents that the person builds. Nothing of them runs, or is loaded, before the first message. */
@@ -27,6 +28,7 @@ export const wireBots = (options: CreateBotsOptions) => {
     ...bots,
     handlers: botHandlers(state.bots, service),
     tools: () => botTools(state, () => service.ifMade()),
+    notingSteps: notingSteps(state.bots, bots.liveTurn),
     imageHost: () => service.ifMade()?.imageHost ?? null,
     /** Cancels at once, so that the state's last save has the hops' ends. */
     stop: () => {
