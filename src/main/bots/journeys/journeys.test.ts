@@ -270,7 +270,11 @@ test('an opt-out holds on every board of every bot and for what has none, until 
     tool.handler({ keys, change }, { caller: 'bot', botId: 'any', missionId: null, paneId: null, server: null });
   const anas = ['ANA@site.com', 'Ana Reis <ana@site.com>', 'mailto:ana@site.com'];
   expect(ask([...anas, 'bo'])).toMatchObject({ ok: true, optedOut: anas });
-  expect(ask(['bo', 'Carla'], 'add')).toMatchObject({ optedOut: ['bo', 'Carla'], onNoCard: ['carla'] });
+  const unknown = ['Carla', '@carla.reis']; // a handle may look like a company
+  expect(ask(['bo', ...unknown], 'add')).toMatchObject({
+    optedOut: ['bo', ...unknown],
+    onNoCard: ['carla', '@carla.reis'],
+  });
   expect(ask(['carla@site.com'], 'add').stoppedOn).toEqual(['the card "site.com/carla" on the board "News" of Flora']);
   expect(statuses()).toEqual(['opted_out', 'opted_out', 'opted_out']);
   nextRun();

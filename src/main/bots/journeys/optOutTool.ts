@@ -56,18 +56,17 @@ export const optOutTool = (
       return `the board "${quote(schedule?.name ?? '', 80)}" of ${quote(records.getBot(schedule?.botId ?? '')?.name ?? '', 80)}`;
     };
     const everybodyAt = keys.flatMap(companyIn);
-    const unknown = missing.filter((key) => companyIn(key).length === 0);
     const hints = [
       everybodyAt.length > 0 &&
-        `Each e-mail address at ${everybodyAt.join(', ')} counts as opted out now. Whom you reach in another way there, such as by a profile, this does not stop: add them one by one.`,
-      unknown.length > 0 &&
+        `Each e-mail address at ${everybodyAt.join(', ')} counts as opted out now. Whom you reach there in another way, such as by a profile, add one by one: this does not stop that.`,
+      missing.length > 0 &&
         'Those under onNoCard stand on no card, and are noted as you wrote them. If somebody on a board is meant, ask the user for the address on the card, and add that.',
     ].filter(Boolean);
     return {
       stoppedOn: cards
         .slice(0, MAX_CARDS)
         .map(({ label, scheduleId }) => `the card "${quote(label, 80)}" on ${boardOf(scheduleId)}`),
-      ...(unknown.length > 0 && { onNoCard: unknown }),
+      ...(missing.length > 0 && { onNoCard: missing }),
       ...(hints.length > 0 && { hint: hints.join(' ') }),
     };
   };
