@@ -188,7 +188,7 @@ export class Runs {
       result = mayRetry ? await turns.run(toolUses > 0 ? { ...turn, ...goingOn } : turn) : { status: 'canceled' };
     }
     const { status, error, text = '' } = result;
-    if (status === 'complete') forgetSteps(state.bots, context);
+    if (status === 'complete') forgetSteps(state.bots, context, fresh);
     for (const hook of hooks) {
       try {
         hook.endTurn(runId, { status: status === 'complete' ? 'ok' : 'failed', text });

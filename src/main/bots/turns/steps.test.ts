@@ -1,5 +1,6 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { z } from 'zod';
+import { DESKTOP_MCP_SERVER } from '../../mcp/access.ts';
 import { defineTool } from '../../mcp/tool.ts';
 import { testBots } from '../testing.ts';
 import { notingSteps } from './steps.ts';
@@ -8,34 +9,39 @@ const setUp = () => {
   const { hire, service, state } = testBots();
   const ada = hire('Ada');
   const noting = notingSteps(state.bots, (botId) => service.liveTurn(botId));
+  const tool = { title: '', description: '', input: z.any() };
   const letter = noting(
     defineTool({
+      ...tool,
       name: 'send_letter',
-      title: '',
-      description: '',
-      input: z.any(),
       handler: ({ to }) => (to === 'Eva' ? new Promise(() => {}) : { sent: to }),
     }),
   );
+  const keyboard = noting(
+    defineTool({ ...tool, name: 'computer_type', server: DESKTOP_MCP_SERVER, handler: () => ({ ok: true }) }),
+  );
   const context = { caller: 'bot', botId: ada.id, missionId: null, paneId: null, server: null } as const;
   const write = (to: string) => letter.handler({ to }, context);
+  const type = (text: string) => keyboard.handler({ text, screenToken: 'x'.repeat(64) }, context);
   const run = async () => {
     const { runId } = service.send({ conversationId: ada.conversationId, text: 'Write to all', trigger: 'schedule' });
     return { runId, ...(await ada.nextTurn()) };
   };
-  return { ada, service, write, run };
+  return { ada, service, state, write, type, run };
 };
 
 test('a run is told what those before it had done that broke off, until one ends well', async () => {
-  const { ada, service, write, run } = setUp();
+  const { ada, service, write, type, run } = setUp();
   const first = await run();
   expect(first.text).not.toContain('broke off');
   await write('Ana');
+  await type('a password');
   first.tell({ kind: 'result', failure: 'limit reached' });
   await service.runEnding(first.runId);
 
   const second = await run();
   expect(second.text).toMatch(/broke off.*limit reached[^]*send_letter \{"to":"Ana"\} → \{"sent":"Ana"\}/);
+  expect(second.text).toContain('computer_type {"text":"…"} → {"ok":true}');
   await write('Ben');
   void write('Eva');
   service.cancel(second.runId);
@@ -47,6 +53,37 @@ test('a run is told what those before it had done that broke off, until one ends
   await service.runEnding(third.runId);
   expect((await run()).text).not.toContain('broke off');
   expect(ada.messages().at(-3)).not.toHaveProperty('steps');
+});
+
+test('what is said about it meanwhile hides no run that broke off', async () => {
+  const { ada, service, write, run } = setUp();
+  const first = await run();
+  await write('Ana');
+  service.cancel(first.runId);
+  await service.runEnding(first.runId);
+  const chat = await ada.begin('What has happened?');
+  expect(chat.text).toContain('"Ana"');
+  chat.end('I was cut off.');
+  await service.runEnding(chat.runId);
+
+  const next = await run();
+  expect(next.text).toMatch(/"Ana"[^]*The user has talked with you/);
+  next.end();
+  await service.runEnding(next.runId);
+  expect((await run()).text).not.toContain('broke off');
+});
+
+test('what a tool has done holds where no step can be noted, as on a full disk', async () => {
+  vi.spyOn(console, 'error').mockReturnValue();
+  const { ada, service, state, write, run } = setUp();
+  const { runId, end } = await run();
+  vi.spyOn(state.bots, 'updateBotMessage').mockImplementation(() => {
+    throw new Error('the disk is full');
+  });
+  expect(await write('Ana')).toEqual({ sent: 'Ana' });
+  end();
+  expect(await service.runEnding(runId)).toMatchObject({ status: 'complete' });
+  expect(ada.messages()).toHaveLength(2);
 });
 
 test('of a very long run, the rest can be read', async () => {
