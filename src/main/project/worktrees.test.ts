@@ -1,4 +1,14 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { runGit } from './git.ts';
@@ -53,6 +63,22 @@ test('a folder that git was killed in while it filled it is made anew, and what 
   });
   expect(git('-C', path, 'status', '--porcelain')).toBe(''); // else the next commit deletes what is missing
   expect(readdirSync(`${path}-2`)).toContain('work.html');
+});
+
+test('the folder beside a project is as closed as that, and no work of a project around it', async () => {
+  const { parent, root, git } = testRepository();
+  const inner = join(root, 'lib');
+  git('-c', 'protocol.file.allow=always', 'submodule', 'add', '-q', testRepository().root, 'lib');
+  git('commit', '-qm', 'Add a submodule');
+  chmodSync(inner, 0o700);
+  await new WorktreeService(inner).create('mission/a');
+  expect(statSync(`${inner}-worktrees`).mode & 0o777).toBe(0o700);
+  expect(git('status', '--porcelain')).toBe('');
+
+  chmodSync(root, 0o750);
+  mkdirSync(join(parent, 'shop-worktrees'), { mode: 0o755 });
+  await new WorktreeService(root).create('mission/a');
+  expect(statSync(join(parent, 'shop-worktrees')).mode & 0o777).toBe(0o750);
 });
 
 test('a mission that goes on amid a rebase is told to finish its own, and nothing about one of the user', async () => {

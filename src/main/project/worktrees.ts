@@ -1,7 +1,7 @@
 /** Missions work on branches of their own, each checked out in a folder beside the project. */
 import { existsSync } from 'node:fs';
-import { access, constants, mkdir, rename, rm } from 'node:fs/promises';
-import { dirname, join, resolve } from 'node:path';
+import { access, chmod, constants, mkdir, rename, rm, stat } from 'node:fs/promises';
+import { dirname, join, relative, resolve } from 'node:path';
 import { succeeds } from '../common/succeeds.ts';
 import {
   asPattern,
@@ -38,6 +38,9 @@ const LEFT_BY_AGENTS = ['**/.evu/evidence/', '**/.evu/skills/'];
 
 /** What package managers put beside the code. Other folders the user may want to commit one day. */
 const INSTALLED = /(^|\/)(node_modules|\.?venv)\/$/;
+
+/** The rights of a folder's group, and of everybody else. */
+const OF_OTHERS = 0o077;
 
 /** Lives for one call; the repository is its only state. */
 export class WorktreeService extends Branches {
@@ -103,6 +106,7 @@ export class WorktreeService extends Branches {
       if (owner && !(await this.hasBranch(branch))) await this.git('config', ownerKey(branch), owner.mission);
       const path = await this.#freeFolder(branch);
       await this.exclude([...LEFT_BY_AGENTS, ...(await this.#installedFolders())]);
+      await this.#excludeFromOuter(dirname(path));
       if (known) {
         // Somebody deleted the folder, and git still counts on it. One of the user's may lie on a drive that is not
         // there at the moment.
@@ -226,6 +230,7 @@ export class WorktreeService extends Branches {
     const path = await this.pathFor(branch);
     const parent = dirname(path);
     const failure = await mkdir(parent, { recursive: true })
+      .then(() => this.#closeAsProject(parent))
       .then(() => access(parent, constants.W_OK))
       .catch((error: Error) => error.message);
     if (failure) {
@@ -238,6 +243,21 @@ export class WorktreeService extends Branches {
       const folder = number === 1 ? path : `${path}-${number}`;
       if (!existsSync(folder)) return folder;
     }
+  }
+
+  /** Whom the repository's folder keeps out, the folder beside it keeps out as well. */
+  async #closeAsProject(folder: string): Promise<void> {
+    const project = await stat(await this.top());
+    const beside = await stat(folder);
+    const tooOpen = beside.mode & ~project.mode & OF_OTHERS;
+    if (tooOpen) await chmod(folder, beside.mode & ~tooOpen & 0o7777).catch(() => {}); // a colleague's is theirs
+  }
+
+  /** The project may be a submodule, or a clone within another one, whose "git add -A" would take the folder beside it along. */
+  async #excludeFromOuter(parent: string): Promise<void> {
+    const outer = new WorktreeService(dirname(parent));
+    if (!(await outer.isRepo())) return;
+    await outer.exclude([`/${asPattern(relative(await outer.top(), parent))}/`]);
   }
 
   /** The project may have gone on since the mission last worked. */

@@ -228,6 +228,14 @@ test('a merge never lands on a branch to which the user switches meanwhile', asy
     expect(checkout()).toEqual(draft);
   }
 
+  const back = `case "$*" in *" branch --show-current"*) git -C '${root}' switch -q main 2>/dev/null;; esac`;
+  git('switch', '-q', 'main');
+  const away = `case "$*" in *" merge --no-ff "*) git -C '${root}' switch -q draft 2>/dev/null;; esac`;
+  expect(await withScriptedGit(parent, `${away}; ${back}`, merge)).toMatchObject(
+    refused('"main" does not have the merge'),
+  );
+  git('branch', '-f', 'draft', 'draft^');
+
   hook('post-merge', 'echo staged > draft.txt; git add draft.txt; echo newer > draft.txt');
   expect(await mergeDuringSwitch('merge --no-ff')).toMatchObject(refused('they have gone on there'));
   expect(git('show', ':draft.txt')).toBe('staged\n');
@@ -239,7 +247,9 @@ test('a merge never lands on a branch to which the user switches meanwhile', asy
   expect(checkout()).toEqual(draft);
 
   git('switch', '-q', 'main');
-  expect(await merge()).toMatchObject({ ok: true });
+  const once = `[ -e '${parent}/away' ] || { touch '${parent}/away'; git -C '${root}' switch -q draft 2>/dev/null; }`;
+  const awayForAMoment = `case "$*" in *"%(HEAD)%(objectname)"*) ${once};; esac; ${back}`;
+  expect(await withScriptedGit(parent, awayForAMoment, merge)).toMatchObject({ ok: true });
   expect(checkout()).toEqual(AFTER);
 });
 

@@ -96,16 +96,26 @@ const hasSwitched = (target: string, present: string) =>
 
 /** The commit of the target. Fails unless that is checked out. */
 const tipOn = async (checkout: Checkout, target: string): Promise<string> => {
-  await whenSteady(checkout);
-  const said = await git(checkout.top, 'for-each-ref', '--format=%(HEAD)%(objectname)', BRANCHES + target);
-  if (said.startsWith('*')) return said.slice(1).trim();
-  throw hasSwitched(target, await checkedOutIn(checkout.top));
+  for (;;) {
+    await whenSteady(checkout);
+    const said = await git(checkout.top, 'for-each-ref', '--format=%(HEAD)%(objectname)', BRANCHES + target);
+    if (said.startsWith('*')) return said.slice(1).trim();
+    const present = await checkedOutIn(checkout.top);
+    if (present !== target || !said) throw hasSwitched(target, present); // else they were away for a moment
+  }
 };
 
 /** Git merges into whatever is checked out by the time it commits. */
 const takeBack = async (checkout: Checkout, theirs: string, target: string): Promise<never> => {
   const { top } = checkout;
   const present = await checkedOutIn(top);
+  if (present === target) {
+    throw new MergeRefusal(
+      `"${target}" does not have the merge: the user has switched branches in the middle of it, and back. Tell them with ` +
+        `ask_user that the work may be on another of their branches now ("git branch --contains ${theirs}"), and ask whether ` +
+        `it belongs to "${target}": git_merge then brings it there.`,
+    );
+  }
   const [, before, merged] = (await git(top, 'rev-list', '--parents', '-1', 'HEAD')).trim().split(' ');
   // It keeps what the user has changed, or fails, but forgets what they have staged.
   const mayReset = merged === theirs && (await hasNothingStaged(checkout));

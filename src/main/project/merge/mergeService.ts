@@ -310,8 +310,8 @@ export class MergeService extends Branches {
       const paths = someOf(unfinished.map(({ path }) => path));
       return (
         `${folder} has ${unfinished.length} file(s) with uncommitted changes, which the merge would leave out: ${paths}. ` +
-        'Have the executor commit there what belongs to the work, each file by name and none in .evu/, and delete what ' +
-        'nobody needs, then try again.'
+        'Have the executor commit there what belongs to the work, each file by name and none in .evu/, and delete what it ' +
+        'has made itself and nobody needs, then try again. The user may edit there, too: ask them with ask_user about any other.'
       );
     }
     if (!(await git(folder, 'rev-list', '-1', '--ignore-missing', 'HEAD', '--not', ...known, '--'))) return null;

@@ -58,3 +58,19 @@ test('what their own git is writing at the moment is no uncommitted work', async
     expect(await looking).toBe(null);
   }
 });
+
+test('files that git calls changed in each fresh clone are settled in the one way that helps', async () => {
+  const { root, git, write, commit } = testRepository();
+  commit('run.bat', 'echo\r\n');
+  commit('.gitattributes', '*.bat text');
+  write('run.bat', 'echo\r\n'); // its new time has git look at it again
+  const { message, isSettled } = await asked(root);
+  git('stash', '-q');
+  expect(await isSettled()).toBe(false);
+  const [, args = ''] = /"git (add --renormalize .)"/.exec(message)!;
+  git(...args.split(' '));
+  git('commit', '-qm', 'Store the line ends as agreed');
+  expect(await isSettled()).toBe(true);
+  write('run.bat', 'echo more');
+  expect((await asked(root)).message).not.toContain('renormalize');
+});

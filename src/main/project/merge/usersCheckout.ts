@@ -21,6 +21,10 @@ const WILL_HEAR = 'The app tells you once that is done, so end your turn when no
 
 /** Who has settled these has settled the others too. A command line has an end. */
 const MOST_LOOKED_AT = 100;
+const asPathspecs = (paths: readonly string[]) => paths.slice(0, MOST_LOOKED_AT).map((path) => `:(top,literal)${path}`);
+
+/** Committed with line ends that git takes out of such a file: from then on, each checkout of it counts as changed. */
+const NEVER_CLEAN = /^i\/(?:crlf|mixed) +\S+ +attr\/text(?!=)[^\t]*\t/;
 
 const listOf = (changes: readonly FileChange[]) =>
   `${changes.length} file(s) (${someOf(changes.map(({ path }) => path))})`;
@@ -75,8 +79,7 @@ export class UsersCheckout extends Branches {
   async isSettled({ files }: Pick<Obstacle, 'files'>): Promise<boolean> {
     if (unfinishedOperation(await checkoutOf(this.root))) return false; // it may have put the files aside for its own time
     if (files.length === 0) return !(await this.#hasStrayCommits());
-    const asked = files.slice(0, MOST_LOOKED_AT).map((path) => `:(top,literal)${path}`);
-    return (await this.changesIn(this.root, asked)).length === 0;
+    return (await this.changesIn(this.root, asPathspecs(files))).length === 0;
   }
 
   /** Each commit and stash changes it. */
@@ -102,7 +105,12 @@ export class UsersCheckout extends Branches {
   }
 
   async #ways(changes: readonly FileChange[]): Promise<string> {
+    const listed = await this.git('ls-files', '--eol', '-z', '--', ...asPathspecs(changes.map(({ path }) => path)));
     return [
+      listed.split('\0').some((line) => NEVER_CLEAN.test(line))
+        ? 'Stashing does not help where a file was committed with other line ends than .gitattributes asks for: git calls ' +
+          'it changed in each fresh clone. "git add --renormalize ." at the top of the project, and a commit, settle that.'
+        : '',
       changes.some(({ isUntracked }) => isUntracked)
         ? `What is to stay untracked, they can list in ${await this.excludeFile()}.`
         : '',
