@@ -79,6 +79,10 @@ test('the folder beside a project is as closed as that, and no work of a project
   mkdirSync(join(parent, 'shop-worktrees'), { mode: 0o755 });
   await new WorktreeService(root).create('mission/a');
   expect(statSync(join(parent, 'shop-worktrees')).mode & 0o777).toBe(0o750);
+
+  mkdirSync(join(root, 'plans'), { mode: 0o700 }); // a project within the repository
+  await new WorktreeService(join(root, 'plans')).create('mission/b');
+  expect(statSync(join(parent, 'shop-worktrees')).mode & 0o777).toBe(0o700);
 });
 
 test('a mission that goes on amid a rebase is told to finish its own, and nothing about one of the user', async () => {

@@ -1,7 +1,7 @@
 /** Missions work on branches of their own, each checked out in a folder beside the project. */
 import { existsSync } from 'node:fs';
 import { access, chmod, constants, mkdir, rename, rm, stat } from 'node:fs/promises';
-import { dirname, join, relative, resolve } from 'node:path';
+import { basename, dirname, join, resolve } from 'node:path';
 import { succeeds } from '../common/succeeds.ts';
 import {
   asPattern,
@@ -245,11 +245,11 @@ export class WorktreeService extends Branches {
     }
   }
 
-  /** Whom the repository's folder keeps out, the folder beside it keeps out as well. */
+  /** Whom the project keeps out, or the repository that it lies in, the folder beside that keeps out as well. */
   async #closeAsProject(folder: string): Promise<void> {
-    const project = await stat(await this.top());
     const beside = await stat(folder);
-    const tooOpen = beside.mode & ~project.mode & OF_OTHERS;
+    const open = (await stat(await this.top())).mode & (await stat(this.root)).mode;
+    const tooOpen = beside.mode & ~open & OF_OTHERS;
     if (tooOpen) await chmod(folder, beside.mode & ~tooOpen & 0o7777).catch(() => {}); // a colleague's is theirs
   }
 
@@ -257,7 +257,8 @@ export class WorktreeService extends Branches {
   async #excludeFromOuter(parent: string): Promise<void> {
     const outer = new WorktreeService(dirname(parent));
     if (!(await outer.isRepo())) return;
-    await outer.exclude([`/${asPattern(relative(await outer.top(), parent))}/`]);
+    const line = `/${asPattern((await outer.#prefix()) + basename(parent))}/`;
+    await outer.exclude([line]).catch(() => {}); // it may be read-only, and the mission needs nothing of it
   }
 
   /** The project may have gone on since the mission last worked. */
