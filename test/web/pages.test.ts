@@ -1,4 +1,5 @@
 import { readFileSync } from 'node:fs';
+import { setTimeout as wait } from 'node:timers/promises';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
 import { Frame } from '../../src/runtime/frame.ts';
 import { lacks } from '../support/systemPackages.ts';
@@ -284,8 +285,11 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
     const taken = await act(opened, 'Free', 'click');
     const freed = await act(taken, 'Taken', 'click');
     expect(freed.page).toContain('"Free"');
-    await act(await act(freed, 'Buy', 'click'), 'Buy', 'click');
-    expect(await it.inPage('document.body.innerText.match(/Bought/g).length')).toBe(2);
+    const bought = () => it.inPage('document.body.innerText.match(/Bought/g)?.length');
+    await act(freed, 'Buy', 'click');
+    await expect.poll(bought).toBe(1); // a bot that has not read it could not press the same again
+    await act(await it.call('page_elements'), 'Buy', 'click');
+    await expect.poll(bought).toBe(2);
     const menu = await it.list(
       '/menu',
       `<div role="grid" tabindex="0"><b role="gridcell" tabindex="-1" onclick="cart.title++; setTimeout(() => (cart.value = cart.title), 1000)">Tea</b></div>
@@ -814,6 +818,45 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
     expect(await textAfter('Reserve', 'click')).toBe(reserved);
     expect(await textAfter('Later', 'click')).toBe('new since your last look:\nKept');
     expect(await textAfter('Cancel', 'click')).toBe('new since your last look:\nCancelled');
+  });
+
+  test('a bot waits for the answer to its step, is told if none has come, and waits for no poll, stream or beacon', async () => {
+    const { site } = browser;
+    const shop = `<button onclick="order()">Order</button><button onclick="navigator.sendBeacon('/never')">Look</button><p id="said"></p>
+      <script>const order = async () => {
+        await fetch('/order', { method: 'POST' });
+        said.textContent = 'Received';
+      };
+      new EventSource('/never');
+      (async () => { for (;;) await fetch('/poll'); })();</script>`;
+    const answered = Promise.withResolvers<void>();
+    site.holdUp = async (path) => (path === '/order' ? answered.promise : path === '/poll' && wait(300));
+    try {
+      it.guards.probeSettleMaxMs = 60_000;
+      const looked = await act(await it.list('/shop', shop), 'Look', 'click');
+      expect(looked.next).not.toContain('NOT ANSWERED');
+      it.guards.probeSettleMaxMs = 500;
+      const ordered = await act(looked, 'Order', 'click');
+      expect(ordered.next).toContain('THE SITE HAS NOT ANSWERED YET');
+      it.guards.probeSettleMaxMs = 60_000;
+      const again = act(await it.list('/shop'), 'Order', 'click');
+      await expect.poll(() => site.got('/order')).toHaveLength(2);
+      answered.resolve();
+      expect((await again).page).toContain('new since your last look:\nReceived');
+    } finally {
+      site.holdUp = async () => {};
+    }
+  });
+
+  test('what a page says later to a press is read before the same is pressed again', async () => {
+    const html = `<button onclick="document.title += 'Sent'">Send</button><button>Next</button><p></p>`;
+    const sent = await act(await it.list('/says', html), 'Send', 'click');
+    await it.inPage('document.querySelector("p").textContent = "Received"');
+    expect(await act(sent, 'Send', 'click')).toMatchObject({ code: 'web/stale-page' });
+    expect(await act(sent, 'Next', 'click')).toMatchObject({ ok: true });
+    const list = await it.call('page_elements');
+    expect(list.page).toContain('Next');
+    expect(await act(list, 'Send', 'click')).toMatchObject({ ok: true });
   });
 
   test('a page that saves a field on its change has it once a bot has typed, and only once', async () => {

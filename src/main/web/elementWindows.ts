@@ -19,6 +19,8 @@ export interface ElementWindow {
 export interface HeldWindow extends ElementWindow {
   /** The token that this window would have without what passes. */
   steadyToken: string;
+  /** The control whose press had changed nothing there by then. Its answer may come later, and is to be read before another. */
+  unanswered?: { control: number | null; page: { text: string } } | undefined;
 }
 type Captions = { index: number; text: string }[];
 interface Page {

@@ -13,6 +13,11 @@ const linesOf = ({ text }: Pick<Page, 'text'>): string[] =>
     .split('\n')
     .map((line) => line.replace(/\s+/g, ' ').trim());
 
+const wordsOf = (page: Pick<Page, 'text'>) => new Set(linesOf(page).map((line) => line.replace(/\d+/g, '')));
+/** What has gone does not count, nor do numbers: many are live. */
+export const saysMore = (page: Pick<Page, 'text'>, before: Pick<Page, 'text'>): boolean =>
+  !wordsOf(page).isSubsetOf(wordsOf(before));
+
 /** Without what the list of its controls says already. */
 const besidesControls = (lines: string[], { elements, captions, lists }: Page): string[] => {
   const told = [elements.map(({ name }) => name), captions.map(({ text }) => text), lists.map(({ chosen }) => chosen)];

@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util';
 import {
   isCalled,
   isSameWebOrigin,
@@ -31,7 +32,7 @@ import {
   windowAt,
 } from './elementWindows.ts';
 import { requestNotFound, type WebLogins } from './logins.ts';
-import { NewText } from './newText.ts';
+import { NewText, saysMore } from './newText.ts';
 import { noteHeard } from './tools/news.ts';
 import { type ActionAsk, resolveAction, resolveUploadTarget } from './targets.ts';
 
@@ -90,6 +91,22 @@ interface Held {
 const MAX_REMEMBERED_WINDOWS = 8;
 /** Longer addresses would crowd out the list. */
 const MAX_LINK = 300;
+
+/** By a bot. A taught skill repeats what it was shown. */
+const presses = ({ action, key = 'Enter', vet }: Partial<ActionAsk>) =>
+  !vet && (action === 'click' || action === 'submit' || (action === 'press' && key === 'Enter'));
+
+const looksTheSame = (...pages: [WebPageScan, WebPageScan]): boolean => {
+  const [was, is] = pages.map(({ text, elements, fields, fixed, lists, media }) => [
+    text,
+    elements,
+    fields,
+    fixed,
+    lists,
+    media,
+  ]);
+  return isDeepStrictEqual(was, is);
+};
 
 /** Many sites lead from the one to the other, and the two are different sites to a browser. */
 const withOrWithoutWww = (site: string): string =>
@@ -264,19 +281,28 @@ export const webSessionToolPort = (
     const sends = action === 'submit' || (action === 'press' && key === 'Enter');
     const isOfForm = (position: number) => aimedAt == null || scan.forms[position] === scan.forms[aimedAt];
     const pressed = sends ? scan.submitters.filter(isOfForm) : [];
+    const { control, page } = held?.unanswered ?? {};
+    const isAnswered = page !== undefined && control === aimedAt && presses(ask) && saysMore(scan, page);
     const isSame = held
       ? steadyTokenOf(caller, accountId, now, globals) === held.steadyToken &&
         isStillMeant(aimedAt ?? -1, held, scan) &&
         saySame(pressed, held, scan)
       : tokenOf(caller, accountId, now, globals) === stateToken;
-    if (isSame && windowAt(scan.elements, globals)) return globals.map((position) => scan.elements[position]!);
+    if (isSame && !isAnswered && windowAt(scan.elements, globals))
+      return globals.map((position) => scan.elements[position]!);
     throw new WebSessionError(
       CODES.STALE_PAGE,
       'The page has changed since you read it, so those numbers no longer point at what you saw. Read it again with web_page_elements and decide again.',
     );
   };
 
-  const listingOf = (caller: WebCaller, accountId: string, scan: WebPageScan, ask: ListAsk = {}): WebListing => {
+  const listingOf = (
+    caller: WebCaller,
+    accountId: string,
+    scan: WebPageScan,
+    ask: ListAsk = {},
+    unanswered?: HeldWindow['unanswered'],
+  ): WebListing => {
     const { actionsAllowed } = accounts.touch(accountId);
     const remembered = new Map(windows.get(keyOf(caller, accountId)));
     const kept = remembered.get(ask.sameWindowAs ?? '');
@@ -285,7 +311,7 @@ export const webSessionToolPort = (
     const stateToken = tokenOf(caller, accountId, scan, globals);
     remembered.delete(stateToken);
     const steadyToken = steadyTokenOf(caller, accountId, scan, globals);
-    remembered.set(stateToken, { ...window, steadyToken });
+    remembered.set(stateToken, { ...window, steadyToken, unanswered });
     windows.set(keyOf(caller, accountId), new Map([...remembered].slice(-MAX_REMEMBERED_WINDOWS)));
 
     const { paneId, title, mediaByNode, gallery, pictureDiag } = scan;
@@ -439,15 +465,18 @@ export const webSessionToolPort = (
     },
 
     async act(caller: WebCaller, ask: Held & ActionAsk): Promise<WebListing> {
+      let unanswered: HeldWindow['unanswered'];
       const after = await acting(caller, ask.accountId, async ({ id, label }, scan, by) => {
         const { action, target } = resolveAction(shownIn(caller, scan, ask), ask, caller.botId);
         noteAct(caller, id);
         const page = await browser.act(id, scan.paneId, action, by, ask);
         announceAct(caller, id, ask.action, target, page);
         log(`${caller.botId} ${ask.action} on ${label}`);
+        const control = 'index' in action ? action.index : scan.focusedIndex;
+        if (presses(ask) && looksTheSame(scan, page)) unanswered = { control, page };
         return page;
       });
-      return listingOf(caller, ask.accountId, after);
+      return listingOf(caller, ask.accountId, after, {}, unanswered);
     },
 
     /** For taught skills, at their end: the person has left the last field, too. */

@@ -30,6 +30,7 @@ export const startWebSite = async (tls?: { key: string | Buffer; cert: string | 
     const go = (Location: string) => response.writeHead(303, { Location }).end();
     const isMember = headers.cookie?.includes('member=tester');
     if (path === '/never') return;
+    await site.holdUp(path);
     if (path === site.breaksOff) return response.destroy();
     if (path === '/old') return go('/logout');
     if (path === '/go') return go(searchParams.get('to')!);
@@ -57,6 +58,8 @@ export const startWebSite = async (tls?: { key: string | Buffer; cert: string | 
     requests,
     /** The path whose requests get no answer: the connection breaks first. */
     breaksOff: '',
+    /** Each request is answered once this has settled. */
+    holdUp: async (_path: string): Promise<unknown> => undefined,
     /** The forms of the requests for this path. */
     got: (path: string) => requests.filter((request) => request.path === path).map(({ form }) => form),
     close() {

@@ -110,7 +110,8 @@ const awaitEnabled = async (visit: Visit, index: number, until: number) => {
 
 const finishText = async (visit: Visit, index: number) => {
   const { maySuggest } = await step(visit, 'maySuggest', index);
-  if (maySuggest) await settleAndSample(visit.run, visit.limits, visit.signal);
+  const awaitsAnswer = () => visit.pane.page().awaitsAnswer;
+  if (maySuggest) await settleAndSample(visit.run, visit.limits, visit.signal, awaitsAnswer);
   await step(visit, 'finishText', index);
 };
 

@@ -246,9 +246,10 @@ export class EmbeddedWebBrowser {
         let after!: WebPageScan;
         // What an earlier action has met is none of this one's.
         if (pane.takeObstacles().gaveFile) throw downloadWanted();
+        await pane.page().hearAnswers();
         const wantsFile = await pane.page().withoutFileDialog(async () => {
           await perform(heeding(visit, by), input, progress, vet);
-          after = await scanPage(visit, { places: vet !== undefined });
+          after = await scanPage(visit, { places: vet !== undefined, afterAct: true });
         });
         if (wantsFile) throw fileWanted(input.action);
         const { gaveFile, declined, keeps } = pane.takeObstacles();
@@ -281,8 +282,9 @@ export class EmbeddedWebBrowser {
     );
     const progress: Progress = { sent: false, typed: 0 };
     return this.#visit(pane, accountId, 'the upload', 'uploading a file', async (visit) => {
+      await pane.page().hearAnswers();
       await performUpload(heeding(visit, by), input, progress);
-      return scanPage(visit);
+      return scanPage(visit, { afterAct: true });
     }).catch((error: unknown) => {
       throw progress.sent ? afterClick(error) : error;
     });

@@ -111,6 +111,8 @@ export type WebPageScan = z.infer<typeof Scan> & {
   personStepsAfter: number;
   /** It may show more than it did. */
   stillLoads: boolean;
+  /** The site has not answered yet what the page has sent for the last act. */
+  awaitsAnswer: boolean;
   /** What a person sees there, without what they have typed. */
   text: string;
   /** What it said in dialogs of its own after an act. The person would have seen them. */
@@ -136,13 +138,15 @@ export const showsListed = (pane: BrowserPane): boolean => pane.page() === liste
 /** The one place where a list of elements is made. */
 export const scanPage = async (
   { pane, run, limits, signal }: Visit,
-  { gallery = 0, places = false } = {},
+  { gallery = 0, places = false, afterAct = false } = {},
 ): Promise<WebPageScan> => {
   const { personSteps } = pane; // first: what they open while the page settles is not what was asked for
-  const sample = await settleAndSample(run, limits, signal);
+  const awaitsAnswer = () => pane.page().awaitsAnswer;
+  const sample = await settleAndSample(run, limits, signal, afterAct ? awaitsAnswer : undefined);
   listed.set(pane, pane.page());
   const scan = Scan.parse(await runPatiently(run, scanScript(gallery, places), signal));
   const { text } = sample;
   const [paneId, personStepsAfter] = [pane.id, pane.personSteps];
-  return { ...scan, paneId, personSteps, personStepsAfter, stillLoads: stillLoads(sample), text };
+  const more = { stillLoads: stillLoads(sample), awaitsAnswer: awaitsAnswer(), text };
+  return { ...scan, paneId, personSteps, personStepsAfter, ...more };
 };

@@ -45,11 +45,17 @@ const wordsOf = ({ url, title, text }: PageSample) => url + `${title} ${text}`.r
  * Right after its load a page is often an empty skeleton, which looks signed out. So this waits until it shows something, and
  * is still.
  */
-export const settleAndSample = async (run: RunScript, limits: Limits, signal: AbortSignal): Promise<PageSample> => {
+export const settleAndSample = async (
+  run: RunScript,
+  limits: Limits,
+  signal: AbortSignal,
+  /** Whether the site has yet to answer a step. */
+  awaitsAnswer = () => false,
+): Promise<PageSample> => {
   const { probeSettleMs: settleMs, probeSettleMaxMs } = limits;
   const script = readScript();
   const begun = performance.now();
-  const end = begun + Math.max(settleMs, probeSettleMaxMs);
+  let end = begun + Math.max(settleMs, probeSettleMaxMs);
   let last: PageSample = await runPatiently(run, script, signal);
   for (let since = performance.now(); performance.now() < Math.min(since + settleMs, end);) {
     await wait(Math.max(1, Math.round(settleMs / 4)));
@@ -58,6 +64,10 @@ export const settleAndSample = async (run: RunScript, limits: Limits, signal: Ab
     const isYoung = performance.now() < begun + YOUNG * settleMs;
     if (hasChanged && (isYoung || wordsOf(now) !== wordsOf(last))) since = performance.now();
     if (stillLoads(now) && (isYoung || !now.hasControls)) since = performance.now();
+    if (awaitsAnswer() && performance.now() < begun + probeSettleMaxMs) {
+      since = performance.now();
+      end = Math.max(end, since + settleMs); // the page shows it a little later
+    }
     last = now;
   }
   return last;

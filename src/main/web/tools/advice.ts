@@ -112,6 +112,9 @@ export const nextAfterRequest = (
 export const STILL_IN_FIELD =
   'The cursor still stands in that field, and many a page takes over or saves a text only when its field is left: press Tab if nothing else follows there. ';
 
-/** Before all other advice. */
+/** Before all other advice, as the next. */
+export const WHILE_ANSWERING =
+  'THE SITE HAS NOT ANSWERED YET what the page has sent for your last step, so its outcome is still to come. Do NOT do that step again: look for its outcome with web_page_elements, without a `url`, until it is there. ';
+
 export const WHILE_LOADING =
   'THE PAGE WAS STILL LOADING when the wait for it ended, so it may show more in a moment. Read it again before you say that something is not there, or that the user is signed out. ';

@@ -10,7 +10,7 @@ import { WebSessionError } from '../../state/core/errors.ts';
 import type { AppState } from '../../state/index.ts';
 import type { WebCaller } from '../access.ts';
 import type { WebListing, WebSessionToolPort } from '../toolPort.ts';
-import { type Advice, NEXT_AFTER, reachingUser, WHILE_LOADING } from './advice.ts';
+import { type Advice, NEXT_AFTER, reachingUser, WHILE_ANSWERING, WHILE_LOADING } from './advice.ts';
 import { type FenceKind, safeWebMessage, wrapWebPage } from './fence.ts';
 
 export interface WebToolHost {
@@ -107,7 +107,7 @@ export const elementsResult = (kind: FenceKind, page: WebListing, next: string) 
     readAt,
     untrusted: true,
     page: wrapWebPage(kind, { ...page, newText: page.takeNewText() }),
-    next: `${page.scan.stillLoads ? WHILE_LOADING : ''}${
+    next: `${page.scan.awaitsAnswer ? WHILE_ANSWERING : page.scan.stillLoads ? WHILE_LOADING : ''}${
       actionsAllowed
         ? next
         : 'The user has NOT allowed you to act on this account, so web_page_act will refuse. To follow a link, give the address behind its name to web_page_read, or as `url` to web_page_elements. For anything else, tell them what you would do, and that they can turn on "let bots act here" for this account in Web accounts. Do not keep trying.'
