@@ -848,12 +848,29 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
     }
   });
 
+  test('a quantity that the page has set is shown, also once a bot has written behind it, and no text or phone number', async () => {
+    const fields = ['1', '12.50', 'Ann', '0441234567'].map((value) => `<input aria-label="${value}" value="${value}">`);
+    const list = await it.list(
+      '/set',
+      `${fields.join('')}<input type="number" aria-label="Pieces">
+      <script>document.querySelector('[type=number]').value = 24</script>`,
+    );
+    const shown = ({ page }: { page: string }) => controlsOf({ page }).map((line) => line.replace(/.*\) /, ''));
+    expect(shown(list)).toEqual(['holds "1"', 'holds "12.50"', '[text hidden]', '[text hidden]', 'holds "24"']);
+    expect(shown(await act(list, '1', 'type', { text: '2' }))[0]).toBe('holds "12"');
+    await it.inPage(`document.querySelector('[type=number]').focus()`);
+    await it.typeThere('7');
+    expect(shown(await it.call('page_elements')).at(-1)).toBe('[text hidden]');
+  });
+
   test('what a page says later to a press is read before the same is pressed again', async () => {
-    const html = `<button onclick="document.title += 'Sent'">Send</button><button>Next</button><p></p>`;
+    const html = `<button onclick="document.title += 'Sent'">Send</button><button>Next</button><p></p><output>3</output> online`;
     const sent = await act(await it.list('/says', html), 'Send', 'click');
+    await it.inPage('document.querySelector("output").value = 4');
+    const again = await act(sent, 'Send', 'click');
     await it.inPage('document.querySelector("p").textContent = "Received"');
-    expect(await act(sent, 'Send', 'click')).toMatchObject({ code: 'web/stale-page' });
-    expect(await act(sent, 'Next', 'click')).toMatchObject({ ok: true });
+    expect(await act(again, 'Send', 'click')).toMatchObject({ code: 'web/stale-page' });
+    expect(await act(again, 'Next', 'click')).toMatchObject({ ok: true });
     const list = await it.call('page_elements');
     expect(list.page).toContain('Next');
     expect(await act(list, 'Send', 'click')).toMatchObject({ ok: true });

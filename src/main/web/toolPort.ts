@@ -96,17 +96,10 @@ const MAX_LINK = 300;
 const presses = ({ action, key = 'Enter', vet }: Partial<ActionAsk>) =>
   !vet && (action === 'click' || action === 'submit' || (action === 'press' && key === 'Enter'));
 
-const looksTheSame = (...pages: [WebPageScan, WebPageScan]): boolean => {
-  const [was, is] = pages.map(({ text, elements, fields, fixed, lists, media }) => [
-    text,
-    elements,
-    fields,
-    fixed,
-    lists,
-    media,
-  ]);
-  return isDeepStrictEqual(was, is);
-};
+/** What a bot can be told of. */
+const LOOKS = ['text', 'elements', 'fields', 'fixed', 'numbers', 'lists', 'media'] as const;
+const looksTheSame = (was: WebPageScan, is: WebPageScan): boolean =>
+  LOOKS.every((part) => isDeepStrictEqual(was[part], is[part]));
 
 /** Many sites lead from the one to the other, and the two are different sites to a browser. */
 const withOrWithoutWww = (site: string): string =>
@@ -341,7 +334,7 @@ export const webSessionToolPort = (
       }));
     const renumbered = <T extends { index: number }>(items: T[]): T[] =>
       items.map((item) => ({ ...item, index: globals.indexOf(item.index) })).filter(({ index }) => index >= 0);
-    const fixed = renumbered(scan.fixed);
+    const fixed = renumbered([...scan.fixed, ...scan.numbers]);
     const [first, end] = [globals[0] ?? 0, (globals.at(-1) ?? -1) + 1];
     const isWithin = ({ next }: WebFrame) => descriptor.mode !== 'query' && next >= first && next <= end;
     const isOpened = ask.url !== undefined;

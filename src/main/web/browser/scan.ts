@@ -55,7 +55,7 @@ const Scan = z.object({
   submitters: z.array(z.int()),
   /** By position: controls with the same number belong to one form. */
   forms: z.array(z.int()),
-  /** What the text boxes hold. Only the bot that has typed it may see it. */
+  /** What the text boxes hold. Only the bot that has typed it may see it */
   fields: z.array(
     z.object({
       index: z.int(),
@@ -66,6 +66,8 @@ const Scan = z.object({
       text: z.string(),
     }),
   ),
+  /** Quantities and amounts that the page has put into fields, and nobody has typed. */
+  numbers: z.array(z.object({ index: z.int(), text: z.string() })),
   /** What stands in fields that nobody can type into. */
   fixed: z.array(z.object({ index: z.int(), text: z.string() })),
   /** What can be chosen in lists, and what is. */

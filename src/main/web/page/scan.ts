@@ -61,6 +61,10 @@ export const scan = (
       ? [{ index, text: shortened(value.trim()) }]
       : [];
   };
+  const numberOf = (element: Element, index: number) =>
+    page.isTextEntry(element) && page.holdsPagesNumber(element) && !page.credentialOf(element)
+      ? [{ index, text: page.heldTextOf(element).trim() }]
+      : [];
   /** Of a list that the page draws, where its name doesn't say it. */
   const chosenTextOf = (element: Element, index: number) => {
     const text = shortened(page.chosenText(element));
@@ -130,6 +134,7 @@ export const scan = (
     submitters: kept.flatMap((element, index) => (page.submits(element) ? [index] : [])),
     fields: kept.flatMap(fieldOf),
     fixed: [...kept.flatMap(chosenTextOf), ...kept.flatMap(fixedTextOf)],
+    numbers: kept.flatMap(numberOf),
     lists: kept.flatMap((element, index) => {
       if (!(element instanceof HTMLSelectElement) || page.credentialSignals(element)) return [];
       const labelsOf = (options: Iterable<HTMLOptionElement>) => [...options].map(({ label }) => page.norm(label));

@@ -249,7 +249,8 @@ export const steps = (page: Prelude): Steps => {
     own: (index, botId, replaces, text) =>
       on<object>(index, 'detached', (element) => {
         const { body, hands: its } = page.editorIn(element) ?? { body: element, hands };
-        its.own(body, botId, replaces || page.isPicker(element) ? 'replaced' : 'kept', text);
+        const standing = page.holdsPagesNumber(element) ? 'typed' : 'kept'; // the bot was shown it
+        its.own(body, botId, replaces || page.isPicker(element) ? 'replaced' : standing, text);
         if (body !== element) return { ok: true };
         // Many a field puts the cursor elsewhere soon after it has got the focus: the text would go in beside the old one.
         if (replaces && !page.isEditingHost(element) && hands.isAimed()) (element as HTMLInputElement).select();

@@ -113,6 +113,9 @@ export const visibility = (before: Clickable) => {
       hints.map(shown).reduce((text, hint) => text.replace(hint, ''), shown(editor))
     );
   };
+  /** A quantity or an amount that the page itself has put there, and nobody has typed: "1". No longer number, such as a phone's. */
+  const holdsPagesNumber = (field: Element): boolean =>
+    !before.hasTakenTyping(field) && /^(?!.*\d{7})\d[\d.,]{0,12}$/.test(heldTextOf(field).trim());
   const visible = (element: Element) => handleOf(element) !== undefined;
   const showsFrame = (frame: Element): boolean =>
     isShown(frame) &&
@@ -294,6 +297,7 @@ export const visibility = (before: Clickable) => {
     isKeyBox,
     editorOf,
     heldTextOf,
+    holdsPagesNumber,
     visible,
     showsFrame,
     isHit,
