@@ -554,6 +554,7 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
   test('a field that a page draws itself is used by its box, and one that is covered is not', async () => {
     const fixed = 'position: absolute; inset: 0';
     const through = `${fixed}; pointer-events: none`;
+    const clip = 'position: absolute; width: 1px; height: 1px; overflow: hidden';
     const box = (inner: string) => `<div style="position: relative; height: 40px">${inner}</div>`;
     const used = {
       City: `<input readonly aria-label="City" style="${through}"><b>Lisbon</b>`,
@@ -561,7 +562,9 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
       Tag: `<b>News</b><input role="combobox" aria-label="Tag" style="opacity: 0; width: 1px; padding: 0; border: 0">`,
       Team: `<b>Sales</b><input role="combobox" aria-label="Team" style="opacity: 0; width: 1px"><select hidden></select>`,
       Topics: `<b>News</b><input readonly aria-haspopup="listbox" aria-label="Topics" style="opacity: 0; height: 1px">`,
-      Days: `<i style="position: absolute; width: 1px; height: 1px; overflow: hidden"><input readonly role="combobox" aria-label="Days" style="width: 300px"></i>Any`,
+      Days: `<i style="${clip}"><input readonly role="combobox" aria-label="Days" style="width: 300px"></i>Any`,
+      Method: `<i style="${clip}"><input readonly aria-haspopup="listbox" aria-label="Method"></i><i style="${clip}"><select></select></i>Any
+        <b role="button" aria-haspopup="listbox">Open</b>`,
       News: `<input type="checkbox" aria-label="News" style="${fixed}; opacity: 0"><i>on</i>`,
       Name: `<input id="name"><label for="name" style="${fixed}">Name</label>`,
     };

@@ -33,13 +33,24 @@ export const visibility = (before: Clickable) => {
   const letsMouseThrough = (element: Element) => computedOf(element).pointerEvents === 'none';
   const isMarked = (element: Element) => ['checkbox', 'radio', 'file'].includes(before.inputType(element) ?? '');
   const isCombobox = (element: Element) => matches(element, '[role=combobox i],input[aria-haspopup=listbox]');
+  const isClippedAway = (element: Element): boolean => {
+    const around = parentOf(element);
+    return around !== null && !isSized(around) && computedOf(around).overflow === 'hidden';
+  };
+  /** Many a list has its field in a box too small to be seen, as PrimeReact's: it is there for the keys alone. */
+  const isTuckedAway = (field: Element) => isCombobox(field) && isClippedAway(field);
+  /** Such a list has a button, and many a one the browser's own list, hidden as well. */
+  const isPartOfList = (part: Element) =>
+    matches(part, '[role=button][aria-haspopup=listbox]') || (tag(part) === 'select' && isClippedAway(part));
   /** What a page draws for a field: the boxes around it that hold no other control, from the inside out. */
   const boxesAround = (field: Element): Element[] => {
+    const isList = isTuckedAway(field);
     const isOwn = (other: Element) =>
       contains(other, field) ||
       contains(field, other) ||
       matches(other, '[type=hidden i],[aria-hidden=true]') ||
-      !hasBox(other);
+      !hasBox(other) ||
+      (isList && isPartOfList(other));
     const boxes: Element[] = [];
     for (let at = parentOf(field); at && !isPage(at) && !matches(at, 'form,fieldset,dialog'); at = parentOf(at)) {
       if (boxOf(at).height > FIELD_HEIGHT || !all(at, INTERACTIVE).every(isOwn)) break;
@@ -60,11 +71,6 @@ export const visibility = (before: Clickable) => {
     const [box] = boxesAround(element);
     const isOnlyIts = box && isShown(box) && !all(box, 'label').length && !closest(box, 'label');
     return isOnlyIts && all(box, '*').some((part) => part !== element && isShown(part)) ? box : undefined;
-  };
-  /** Many a list has its field in a box too small to be seen, as PrimeReact's: it is there for the keys alone. */
-  const isTuckedAway = (field: Element): boolean => {
-    const around = isCombobox(field) ? parentOf(field) : null;
-    return around !== null && !isSized(around) && computedOf(around).overflow === 'hidden';
   };
   /** Where a control is clicked: on itself, or on its label or box where a page hides the one to draw its own. */
   const handleOf = (element: Element): Element | undefined => {
