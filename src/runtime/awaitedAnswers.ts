@@ -1,16 +1,17 @@
 import { ignoreGone } from './commandError.ts';
 import type { Session } from './connection.ts';
 
-/** A poll differs from the one before in its query. */
-const addressOf = (method: string, url: string) => `${method} ${url.replace(/[?#].*/s, '')}`;
+/** A long poll may differ from the one before in its query. */
+const withoutQuery = (request: string) => request.replace(/[?#].*/s, '');
 
 /**
  * Whether a page still waits for what it has asked its server for since an agent's last step. What was being asked before, and
- * is asked again, is for nobody's step: a long poll never ends. Event streams, beacons and sockets are of other types.
+ * is asked again, is for nobody's step: a long poll never ends. Nor is what the page reads again once it was answered. Event
+ * streams, beacons and sockets are of other types.
  */
 export class AwaitedAnswers {
   readonly #session: Promise<Session>;
-  /** The requests without an answer, and their addresses. */
+  /** The requests without an answer. */
   readonly #open = new Map<string, string>();
   readonly #awaited = new Set<string>();
   #asked = new Set<string>();
@@ -20,14 +21,16 @@ export class AwaitedAnswers {
     this.#session = session.then((page) => {
       page.on('Network.requestWillBeSent', ({ requestId, type, frameId, request: { method, url } }) => {
         if (!this.#isHeard) return;
-        const address = addressOf(method, url);
-        this.#open.set(requestId, address);
+        const request = `${method} ${url}`;
+        this.#open.set(requestId, request);
         const mayShow = type === 'Document' ? frameId === pageId : type === 'Fetch' || type === 'XHR';
-        if (mayShow && !this.#asked.has(address)) this.#awaited.add(requestId);
+        const isPoll = this.#asked.has(request) || this.#asked.has(withoutQuery(request));
+        if (mayShow && !isPoll) this.#awaited.add(requestId);
       });
       page.on('Network.responseReceived', ({ requestId, type, response }) => {
-        // It was asked for before anybody listened.
-        if (!this.#open.has(requestId) && type !== 'Document') this.#asked.add(addressOf('GET', response.url));
+        const request = this.#open.get(requestId);
+        if (request?.startsWith('GET ')) this.#asked.add(request);
+        else if (!request && type !== 'Document') this.#asked.add(withoutQuery(`GET ${response.url}`)); // from before `begin`
         this.#settle(requestId);
       });
       page.on('Network.loadingFailed', ({ requestId }) => this.#settle(requestId));
@@ -42,7 +45,7 @@ export class AwaitedAnswers {
   /** A step begins. */
   async begin(): Promise<void> {
     this.#awaited.clear();
-    this.#asked = new Set(this.#open.values());
+    this.#asked = new Set(Array.from(this.#open.values(), withoutQuery));
     if (this.#isHeard) return;
     this.#isHeard = true;
     const buffers = { maxTotalBufferSize: 0, maxResourceBufferSize: 0, maxPostDataSize: 1 };

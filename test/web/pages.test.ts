@@ -825,15 +825,19 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
 
   test('a bot waits for the answer to its step, is told if none has come, and waits for no poll, stream or beacon', async () => {
     const { site } = browser;
-    const shop = `<button onclick="order()">Order</button><button onclick="navigator.sendBeacon('/never')">Look</button><p id="said"></p>
+    const shop = `<button onclick="order()">Order</button><button onclick="look()">Look</button><p id="said"></p>
       <script>const order = async () => {
         await fetch('/order', { method: 'POST' });
         said.textContent = 'Received';
       };
+      const look = () => {
+        navigator.sendBeacon('/never');
+        setInterval(() => fetch('/pollNews'), 200);
+      };
       new EventSource('/never');
       (async () => { for (;;) await fetch('/poll'); })();</script>`;
     const answered = Promise.withResolvers<void>();
-    site.holdUp = async (path) => (path === '/order' ? answered.promise : path === '/poll' && wait(300));
+    site.holdUp = async (path) => (path === '/order' ? answered.promise : path.startsWith('/poll') && wait(300));
     try {
       it.guards.probeSettleMaxMs = 60_000;
       const looked = await act(await it.list('/shop', shop), 'Look', 'click');
