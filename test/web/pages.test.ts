@@ -871,11 +871,13 @@ describe.skipIf(lacks('certificates'))('bots on real pages', () => {
   });
 
   test('what a page says later to a press is read before the same is pressed again', async () => {
-    const html = `<button onclick="document.title += 'Sent'">Send</button><button>Next</button><p></p><output>3</output> online`;
+    const html = `<button onclick="document.title += 'Sent'">Send</button><button>Next</button><p></p><output>Ann, 3 friends</output>`;
     const sent = await act(await it.list('/says', html), 'Send', 'click');
-    await it.inPage('document.querySelector("output").value = 4');
+    await it.inPage('document.querySelector("output").value = "Eve, 3 friends"');
     const again = await act(sent, 'Send', 'click');
-    await it.inPage('document.querySelector("p").textContent = "Received"');
+    await it.inPage(
+      'document.querySelector("output").value = "Eve, 4 friends"; document.querySelector("p").textContent = "Received"',
+    );
     expect(await act(again, 'Send', 'click')).toMatchObject({ code: 'web/stale-page' });
     expect(await act(again, 'Next', 'click')).toMatchObject({ ok: true });
     const list = await it.call('page_elements');

@@ -14,9 +14,11 @@ const linesOf = ({ text }: Pick<Page, 'text'>): string[] =>
     .map((line) => line.replace(/\s+/g, ' ').trim());
 
 const wordsOf = (page: Pick<Page, 'text'>) => new Set(linesOf(page).map((line) => line.replace(/\d+/g, '')));
-/** What has gone does not count, nor do numbers: many are live. */
-export const saysMore = (page: Pick<Page, 'text'>, before: Pick<Page, 'text'>): boolean =>
-  !wordsOf(page).isSubsetOf(wordsOf(before));
+/** Something has come, and nothing has gone: many a banner or feed shows other words now and then. Nor do numbers count. */
+export const saysMore = (page: Pick<Page, 'text'>, before: Pick<Page, 'text'>): boolean => {
+  const [now, then] = [wordsOf(page), wordsOf(before)];
+  return now.size > then.size && then.isSubsetOf(now);
+};
 
 /** Without what the list of its controls says already. */
 const besidesControls = (lines: string[], { elements, captions, lists }: Page): string[] => {

@@ -55,7 +55,7 @@ const Scan = z.object({
   submitters: z.array(z.int()),
   /** By position: controls with the same number belong to one form. */
   forms: z.array(z.int()),
-  /** What the text boxes hold. Only the bot that has typed it may see it */
+  /** What the text boxes hold. Only the bot that has typed it may see it. */
   fields: z.array(
     z.object({
       index: z.int(),
