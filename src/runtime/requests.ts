@@ -137,7 +137,9 @@ export class PageRequests {
     if (isDocument && mainFrame) this.#isWorkersForm = false;
     const sendsAgain = isDocument && mainFrame && this.#repeats && by !== 'redirect' && request.method !== 'GET';
     const objects = isDocument && mainFrame && questions.takeObjection();
-    if (isDocument && !allowNavigation({ url: request.url, method: request.method, mainFrame, by })) return refuse();
+    const opensWindow = session !== this.#parts.page;
+    const { url, method } = request;
+    if (isDocument && !allowNavigation({ url, method, mainFrame, opensWindow, by })) return refuse();
     if (objects && !(await mayLeave())) return refuse();
     if (sendsAgain && !(await questions.mayGo('resend', fromView(request.url)))) return refuse();
     if (!isLocal(request.url)) return goOn();

@@ -1,3 +1,4 @@
+import { Answers } from './answers.ts';
 import { ignoreGone } from './commandError.ts';
 import type { Session } from './connection.ts';
 
@@ -9,21 +10,8 @@ const ONLY_LOOKS =
   /preview|suggest|autocomplete|typeahead|(?<!re)search|lookup|similar|validat|check(?![a-z])|spell|grammar|onchange/i;
 const ONLY_ASKS = /"query"\s*:\s*"(\\n|\s)*(query\b|\{)/;
 
-/** As many servers refuse something with the status of a success. */
-const REFUSES =
-  /"errors?"\s*:\s*(\{\s*"|\[\s*[^\]\s]|"[^"]|true)|"(ok|success)"\s*:\s*false|"status"\s*:\s*"(error|fail)/;
-
-/** Where many a site sends whoever is not signed in any more, and the text is lost. */
-const isSignIn = (url: string) => {
-  const { hostname, pathname } = new URL(url);
-  return /\b((log|sign)[-_]?[io]n|entrar|sso)\b(?!-)/i.test(hostname + pathname);
-};
-
 /** So far, "docs.example.com" and "api.example.com" are one. */
 const siteOf = (url: string) => URL.parse(url)?.hostname.split('.').slice(-2).join('.');
-
-/** Many a page does not read the answer, whose end is then never told. */
-const UNREAD_MS = 1000;
 
 export interface SentText {
   text: string;
@@ -33,41 +21,13 @@ export interface SentText {
 
 /** Tells of the texts that a page or frame has sent, once its server has taken them. Listens from `start` to `stop`. */
 export const sentTexts = (frame: Session, onSent: (sent: SentText) => void) => {
-  const asked = new Map<string, SentText>();
-  const take = (requestId: string) => {
-    const sent = asked.get(requestId);
-    asked.delete(requestId);
-    return sent;
-  };
-  frame.on('Network.requestWillBeSent', ({ requestId, request, documentURL, redirectResponse }) => {
+  const answers = new Answers(frame);
+  frame.on('Network.requestWillBeSent', ({ requestId, request, documentURL }) => {
     const { method, url, postData: text } = request;
-    const before = take(requestId);
-    if (before && redirectResponse && !isSignIn(url)) onSent(before);
     if (!text || method === 'GET' || ONLY_LOOKS.test(URL.parse(url)?.pathname ?? '') || ONLY_ASKS.test(text)) return;
-    asked.set(requestId, { text, mayBeCopy: siteOf(url) !== siteOf(documentURL) });
+    const sent = { text, mayBeCopy: siteOf(url) !== siteOf(documentURL) };
+    answers.to(requestId, (answer) => (answer === 'taken' || answer === 'ledOn') && onSent(sent));
   });
-  const settle = async (requestId: string) => {
-    const sent = take(requestId);
-    if (!sent) return;
-    const answer = await frame.send('Network.getResponseBody', { requestId }).catch(() => {}); // unread, or too long for a refusal
-    if (!answer || !REFUSES.test(answer.body)) onSent(sent);
-  };
-  const answered = new Set<string>();
-  frame.on('Network.responseReceived', ({ requestId, response }) => {
-    if (response.status >= 400) take(requestId);
-    if (!asked.has(requestId)) return;
-    answered.add(requestId);
-    setTimeout(() => {
-      answered.delete(requestId);
-      void settle(requestId);
-    }, UNREAD_MS).unref();
-  });
-  frame.on('Network.loadingFinished', ({ requestId }) => void settle(requestId));
-  // One that was answered has only lost its reader.
-  frame.on(
-    'Network.loadingFailed',
-    ({ requestId }) => void (answered.has(requestId) ? settle(requestId) : take(requestId)),
-  );
   frame.on('Network.webSocketFrameSent', ({ response }) => {
     if (response.opcode === 1) onSent({ text: response.payloadData, mayBeCopy: true });
   });
@@ -75,7 +35,7 @@ export const sentTexts = (frame: Session, onSent: (sent: SentText) => void) => {
   return {
     start: () => void frame.send('Network.enable', buffers).catch(ignoreGone),
     stop: () => {
-      asked.clear();
+      answers.forget();
       frame.send('Network.disable').catch(ignoreGone);
     },
   };

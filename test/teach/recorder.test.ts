@@ -2,7 +2,7 @@
 import { asksTeachPermission } from '@halvek/shared/domain/teach/step';
 import { afterAll, beforeAll, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { profileOf } from '../../src/main/browser/profiles.ts';
-import { isWrite, TeachLog } from '../../src/main/teach/recorder/log.ts';
+import { TeachLog } from '../../src/main/teach/recorder/log.ts';
 import { windowTeachRecorder } from '../../src/main/teach/recorder/window.ts';
 import { Connection, type Session } from '../../src/runtime/connection.ts';
 import type { View } from '../../src/runtime/view.ts';
@@ -38,7 +38,7 @@ describe.skipIf(lacks('certificates'))('recording in a real browser', () => {
       echo: () => log.echoState(),
       onPage: (event) => (reports.push(event), log.page(event)),
       onNavigate: (at, url) => log.navigation(at, url),
-      onRequest: (at, method, ...rest) => isWrite(method) && log.write(at, ...rest),
+      onRequest: (request) => log.request(request),
       onInput: (at, kind) => log.personInput(at, kind),
       onClosed: () => {},
     });

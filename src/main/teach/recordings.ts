@@ -9,11 +9,12 @@ import {
 import { BOT_TEACH_DESCRIPTION_MAX } from '@halvek/shared/domain/teach/skill';
 import { isSameWebOrigin } from '@halvek/shared/domain/web/account';
 import { cutText } from '@halvek/shared/values';
+import { isWrite } from '../../runtime/sentRequests.ts';
 import { BotError } from '../state/core/errors.ts';
 import type { AppState } from '../state/index.ts';
 import { compileDraft, type TeachModel } from './draft/compile.ts';
 import { invalid, notFound } from './errors.ts';
-import { isWrite, TeachLog } from './recorder/log.ts';
+import { TeachLog } from './recorder/log.ts';
 import type { TeachRecorder, TeachRecorderWindow } from './recorder/window.ts';
 import { teachText } from './text.ts';
 import { say } from './texts.ts';
@@ -155,7 +156,7 @@ export class Recordings {
       echo: () => log.echoState(),
       onPage: (event) => capture(() => log.page(event)),
       onNavigate: (...navigation) => capture(() => log.navigation(...navigation)),
-      onRequest: (at, method, ...rest) => isWrite(method) && capture(() => log.write(at, ...rest)),
+      onRequest: (request) => (isWrite(request) ? capture(() => log.request(request)) : log.request(request)),
       onInput: (at, kind) => log.personInput(at, kind),
       onClosed,
     });

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import type { SentRequest } from '../../../runtime/sentRequests.ts';
 import { echoKit } from '../page/echoKit.ts';
 import { RawPageEvent } from './events.ts';
 import { TeachLog } from './log.ts';
@@ -15,7 +16,9 @@ const started = () => {
     log.personInput(0, 'key');
     tell({ t: 'type', target: { role: 'textbox', name }, chars: 5, ...more });
   };
-  return { log, tell, type, last: () => log.steps().at(-1)! };
+  const post = (at: number, url: string, more: Partial<SentRequest> = {}) =>
+    log.request({ at, url, method: 'POST', channel: 'http', answer: 'taken', ...more });
+  return { log, tell, type, post, last: () => log.steps().at(-1)! };
 };
 
 test.each([
@@ -73,17 +76,60 @@ test.each([{ edit: 'replaced' }, { edit: 'added', again: true }])(
   },
 );
 
+const ORDERS = `${SITE}/orders`;
+test.each<[string, Partial<SentRequest> | null, Partial<SentRequest>, number]>([
+  ['sent nothing', null, {}, 1],
+  ['was refused', { answer: 'refused' }, {}, 1],
+  ['was answered with the form', { answer: 'taken' }, { answer: 'ledOn' }, 1],
+  ['was taken', { answer: 'taken' }, {}, 2],
+  ['was taken as a change', { method: 'PUT' }, {}, 2],
+  ['sent nothing, as the second', null, { url: 'https://other.com.br' }, 2],
+])('a press that %s is no step once its text was corrected and sent', (_, first, second, presses) => {
+  const { log, tell, type, post } = started();
+  const add = (at: number, sent: Partial<SentRequest> | null) => {
+    tell({ t: 'click', target: { role: 'button', name: 'Add' } }, at);
+    if (sent) post(at + 50, sent.url ?? ORDERS, sent);
+  };
+  type('Price');
+  add(10_000, first);
+  type('Price', { edit: 'replaced' });
+  type('Note'); // only now
+  add(20_000, second);
+  expect(log.steps().filter(({ kind }) => kind === 'click')).toHaveLength(presses);
+  expect(log.params().map(({ name }) => name)).toEqual(['price', ...(presses > 1 ? ['price_2'] : []), 'note']);
+});
+
+test('a press knows what it has sent, but for what the page sends by itself', () => {
+  const { log, tell, type, post, last } = started();
+  const echo = echoKit(log.echoState().key).remember('Maria');
+  const count = () => post(9000, `${SITE}/seen`);
+  count();
+  type('Name', { echo });
+  log.request({ at: 9500, method: 'GET', url: `${SITE}/api/people/m-s`, channel: 'http' });
+  log.personInput(10_000, 'pointer');
+  tell({ t: 'click', target: { role: 'button', name: 'Save' } });
+  post(10_020, `${SITE}/seen`);
+  post(15_000, `${SITE}/people/m-s/notes/of-maria/17?token=1`);
+  const request = { method: 'POST', url: `${SITE}/people/*/notes/*/*`, afterMs: 5000, leadsOn: false };
+  expect(last().request).toEqual(request);
+  log.personInput(16_000, 'key');
+  tell({ t: 'click', target: { role: 'button', name: 'Show more' } }, 16_000);
+  log.personInput(17_000, 'key');
+  post(19_000, `${SITE}/drafts`); // of what is typed by now
+  expect(last().request).toBeUndefined();
+});
+
 test('a text that only gets longer after Enter is one value, unless the page has saved the shorter one', () => {
   for (const [name, hasPosted, params] of [
     ['Item', false, ['item']],
     ['Item', true, ['item', 'item_2']],
     ['Find items', true, ['find_items']], // many a page looks things up by POST
   ] as const) {
-    const { log, tell, type } = started();
+    const { log, tell, type, post } = started();
     const echoOf = (value: string) => echoKit(log.echoState().key).remember(value);
     type(name, { echo: echoOf('Tea') });
     tell({ t: 'key', key: 'Enter', act: 'send' });
-    if (hasPosted) log.write(10_100, `${SITE}/items`, 'http');
+    if (hasPosted) post(10_100, `${SITE}/items`);
     type(name, { echo: echoOf('Tea bags'), edit: 'replaced', refines: true });
     expect(log.params().map((param) => param.name)).toEqual(params);
   }
@@ -208,10 +254,10 @@ test.each([
   ['none', 4000, '', 'ws', true],
   ['none', 5100, SITE, 'http', false],
 ] as const)('a %s click, a write %i ms later to "%s" by %s: sends is %s', (act, after, url, channel, sends) => {
-  const { log, tell, last } = started();
-  if (after < 0) log.write(10_000 + after, url, channel);
+  const { log, tell, last, post } = started();
+  if (after < 0) post(10_000 + after, url, { channel });
   tell({ t: 'click', target: { role: 'other' }, act });
-  if (after > 0) log.write(10_000 + after, url, channel);
+  if (after > 0) post(10_000 + after, url, { channel });
   log.navigation(16_000, `${SITE}/next`);
   expect(last()).toMatchObject({ sends, navigates: true });
 });

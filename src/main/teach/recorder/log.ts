@@ -9,7 +9,7 @@ import {
 } from '@halvek/shared/domain/teach/step';
 import { isSameWebOrigin, isWebUrl, MAX_WEB_URL } from '@halvek/shared/domain/web/account';
 import { MAX_WEB_SCROLL } from '@halvek/shared/domain/web/page';
-import type { RequestChannel } from '../../../runtime/watch.ts';
+import { isWrite, type SentRequest } from '../../../runtime/sentRequests.ts';
 import { urlWithoutQuery } from '../../actionSafety/urlWithoutQuery.ts';
 import { BEGUN_NAME, echoKit, TYPED_VALUE_MARK } from '../page/echoKit.ts';
 import { teachText } from '../text.ts';
@@ -30,8 +30,6 @@ const SEARCH = /^\W*(search|find|filter|buscar?|pesquisar?|procurar|filtrar)(?![
 const isSearch = ({ inputType, name, label }: TeachTarget): boolean =>
   inputType === 'search' || [name, label].some((words) => SEARCH.test(words));
 
-export const isWrite = (method: string): boolean => !['GET', 'HEAD', 'OPTIONS'].includes(method.toUpperCase());
-
 type Where = Pick<TeachStep, 'at' | 'page' | 'offSite'>;
 type EventOf<T> = Extract<RawPageEvent, { t: T }>;
 
@@ -50,14 +48,14 @@ export class TeachLog {
   readonly #shortSteps = new Set<TeachStep>();
   /** A password and the like, and what was typed right after it into fields without a name. */
   readonly #ofSignIn = new Set<TeachStep>();
-  /** What was pressed before a text was corrected that the page had called wrong. */
-  readonly #refused = new Set<TeachStep>();
   /** The place of the field into which each step types. */
   readonly #typedAt = new Map<TeachStep, number>();
   readonly #echoKey = randomBytes(16).toString('hex');
   readonly #echo = echoKit(this.#echoKey);
   /** The parts of paths seen before anything was typed: none of them can hold a value. */
   readonly #placeSegments = new Set<string>();
+  /** Those that the page has read or shown since then. They may be another record's in each run. */
+  readonly #laterSegments = new Set<string>();
   #typedYet = false;
   /** Digests of the text that was typed last. */
   #lastEcho: readonly string[] = [];
@@ -65,6 +63,7 @@ export class TeachLog {
   #currentUrl: string | null = null;
   #keyedSinceStep = false;
   #scrollInputAt = -Infinity;
+  #inputAt = -Infinity;
   #isDragging = false;
   /** In the page itself, though it may be no step: a click into a field can open a frame to choose from. */
   #hasPressed = false;
@@ -79,11 +78,12 @@ export class TeachLog {
   }
 
   steps(): TeachStep[] {
-    return structuredClone(this.#list);
+    const varies = (part: string) => this.#laterSegments.has(part) || this.#echo.mask(part) !== part;
+    return this.#sends.settle(this.#list, (url) => pagePattern(withoutSecrets(url), varies));
   }
 
   params(): TeachParam[] {
-    return this.#slots.paramsOf(this.#list);
+    return this.#slots.paramsOf(this.steps());
   }
 
   /** For the script of each new document. */
@@ -93,7 +93,10 @@ export class TeachLog {
 
   personInput(at: number, kind: PersonInputKind): void {
     if (kind === 'key' || kind === 'scrollkey') this.#keyedSinceStep = true;
-    if (kind === 'key' || kind === 'pointer') this.#hasPressed = true;
+    if (kind === 'key' || kind === 'pointer') {
+      this.#hasPressed = true;
+      this.#inputAt = at;
+    }
     if (kind === 'pointer' || kind === 'scrollbar') this.#isDragging = kind === 'scrollbar';
     if (kind === 'drag' ? this.#isDragging : kind !== 'key' && kind !== 'pointer') this.#scrollInputAt = at;
   }
@@ -128,11 +131,18 @@ export class TeachLog {
     if (isNewDocument || urlWithoutQuery(url) !== urlWithoutQuery(before)) last.navigates = true;
   }
 
-  /** A request of the page for which `isWrite` holds. */
-  write(at: number, url: string, channel: RequestChannel): void {
-    const any = channel === 'http' && isSameTeachSite(url, this.#site);
-    if (any) this.#wroteAt = at;
-    this.#sends.wrote({ at, any }, this.#list);
+  request(request: SentRequest): void {
+    const any = request.channel === 'http' && isSameTeachSite(request.url, this.#site);
+    if (any && !isWrite(request)) this.#learnPlace(request.url);
+    if (!isWrite(request)) return;
+    if (any) this.#wroteAt = request.at;
+    this.#sends.wrote({ request, any, inputAt: this.#inputAt }, this.#list);
+  }
+
+  #learnPlace(url: string): void {
+    for (const segment of pathSegments(url))
+      if (!this.#typedYet) this.#placeSegments.add(segment);
+      else if (!this.#placeSegments.has(segment)) this.#laterSegments.add(segment);
   }
 
   #scrolled(where: Where, dy: number): void {
@@ -169,27 +179,6 @@ export class TeachLog {
     });
     if (step && maySend) this.#sends.settleAct(step, act);
     if (step && isFound) step.target!.name = BEGUN_NAME;
-    if (step?.sends) this.#forgetRefused(step);
-  }
-
-  #refuseLastAct(target: TeachTarget, { page }: Where): void {
-    const isIts = (one: TeachStep) => one.kind === 'type' && one.page === page && sameTarget(one.target, target);
-    const last = this.#list.findLastIndex(isAct);
-    if (this.#list.slice(0, Math.max(last, 0)).some(isIts)) this.#refused.add(this.#list[last]!);
-  }
-
-  /** A press that was refused for a wrong text would send the right one, and the press after the correction once more. */
-  #forgetRefused(step: TeachStep): void {
-    const isLike = (one: TeachStep, other: TeachStep) =>
-      one.kind === other.kind &&
-      one.key === other.key &&
-      one.page === other.page &&
-      sameTarget(one.target, other.target);
-    const at = this.#list.findLastIndex((one) => this.#refused.has(one) && isLike(one, step));
-    if (at < 0) return;
-    const before = this.#list.slice(0, at);
-    const isKept = (one: TeachStep) => one.kind !== 'type' || !before.some((other) => isLike(one, other));
-    this.#list.splice(at, Infinity, ...this.#list.slice(at + 1).filter(isKept));
   }
 
   /** Half a name has found it: "Mil" stands in "Miller Ltd". A whole one is masked already. */
@@ -206,6 +195,7 @@ export class TeachLog {
     const target = raw && this.#targetOf(raw);
     const last = this.#list.at(-1);
     if (last?.kind === 'select' && last.page === where.page && sameTarget(last.target, target)) return; // changed again
+    this.#sends.corrected(target, this.#list, false);
     const isNext = target !== null && this.#hasGivenAway(target, where, 'replaced');
     const value = target && this.#valueOf(target, where, target.credential, byHand, { value: echo.join(), isNext });
     if (this.#add({ ...where, kind: 'select', target, value, confirm: raw?.inDialog ?? false })) this.#typedYet = true;
@@ -260,7 +250,8 @@ export class TeachLog {
     if (event.chars === 0 && event.edit === 'filled' && !event.withheld && !isCredential) return;
     if (event.frame >= 0) this.#dropByHand(event.frame);
 
-    if (event.corrects) this.#refuseLastAct(target, where);
+    if (event.corrects || event.again || event.edit !== 'filled')
+      this.#sends.corrected(target, this.#list, event.corrects);
 
     const typedHere = (step?: TeachStep) => (step?.kind === 'type' && step.page === where.page ? step : undefined);
     const last = typedHere(this.#list.at(-1));
@@ -367,7 +358,7 @@ export class TeachLog {
   }
 
   #whereOf(at: number, url: string): Where {
-    if (!this.#typedYet) for (const segment of pathSegments(url)) this.#placeSegments.add(segment);
+    this.#learnPlace(url);
     const page = pagePattern(url, (part) => !this.#placeSegments.has(part) || this.#echo.mask(part) !== part);
     return { at, page, offSite: !isSameWebOrigin(url, this.#site) };
   }

@@ -53,6 +53,12 @@ export const withoutSecrets = (url: string): string => {
   }).href;
 };
 
+/** Whether a request goes where one went whose address `pagePattern` has kept. */
+export const fitsPattern = (pattern: string, url: string): boolean => {
+  const [taught, parts] = [pattern, pagePattern(withoutSecrets(url))].map((one) => one.split('/'));
+  return taught!.length === parts!.length && taught!.every((part, at) => part === '*' || part === parts![at]);
+};
+
 const SECOND_LEVELS = 'com net org gov edu co ac app art blog eco ind inf nom tur ong med adv eng arq'.split(' ');
 
 /** What "api.shop.com.br" and "www.shop.com.br" share. */

@@ -1,26 +1,41 @@
-import type { TeachStep } from '@halvek/shared/domain/teach/step';
+import { isTeachSendStep, type TeachRequest, type TeachStep } from '@halvek/shared/domain/teach/step';
+import type { SentRequest } from '../../../runtime/sentRequests.ts';
 import type { TeachAct } from './events.ts';
+import { sameTarget } from './params.ts';
 
 const TEACH_REQUEST_AFTER_MS = 2000;
 /** A request can overtake the report of its click. */
 const TEACH_REQUEST_BEFORE_MS = 500;
 /** Toggles are often saved with a delay. */
 const TEACH_TOGGLE_REQUEST_AFTER_MS = 5000;
-const WRITES_KEPT = 32;
+/** Many a page lets its user undo something for that long before it sends it. */
+const TEACH_UNDO_MS = 15_000;
+const WRITES_KEPT = 1000;
 
 interface Write {
-  at: number;
+  request: SentRequest;
   /** By HTTP to the account's site. All others count only for toggles: pages send beacons and frames all the time. */
   any: boolean;
+  /** When the person had last pressed a key or a button. */
+  inputAt: number;
 }
 
 export const isAct = ({ kind }: TeachStep): boolean => kind === 'click' || kind === 'press' || kind === 'submit';
+const isEntry = ({ kind }: TeachStep) => kind === 'type' || kind === 'select';
 
-/** Corrects by what the page then did whether a step sends something. */
+const isLike = (one: TeachStep, other: TeachStep) =>
+  one.kind === other.kind && one.key === other.key && sameTarget(one.target, other.target);
+const pressedBy = ({ presses, target }: TeachStep) => presses || (target?.role === 'button' && target.name);
+const pressesSame = (one: TeachStep, other: TeachStep) =>
+  isAct(other) && (isLike(one, other) || (pressedBy(one) && pressedBy(one) === pressedBy(other)));
+
+/** Knows by what the page then did what a step sends. */
 export class Sends {
   readonly #pendingLinks = new Set<TeachStep>();
   readonly #followedLinks = new Set<TeachStep>();
   readonly #noneClicks = new Set<TeachStep>();
+  /** The presses after which a text was corrected that they were to send. True where the page had called it wrong. */
+  readonly #doubtful = new Map<TeachStep, boolean>();
   #writes: Write[] = [];
 
   settleAct(step: TeachStep, act: TeachAct): void {
@@ -38,12 +53,76 @@ export class Sends {
 
   wrote(write: Write, steps: readonly TeachStep[]): void {
     this.#writes = [...this.#writes, write].slice(-WRITES_KEPT);
-    const step = steps.findLast((one) => isAct(one) && one.at - write.at <= TEACH_REQUEST_BEFORE_MS);
+    const step = this.#lastActBefore(write, steps);
     if (step && !this.#followedLinks.has(step)) this.#markPosted(step, write);
   }
 
-  #markPosted(step: TeachStep, { at, any }: Write): void {
-    const after = at - step.at;
+  corrected(target: TeachStep['target'], steps: readonly TeachStep[], isCalledWrong: boolean): void {
+    const entered = steps.findLastIndex((one) => isEntry(one) && sameTarget(one.target, target));
+    const acts = entered < 0 ? [] : steps.slice(entered).filter(isAct);
+    for (const act of acts) this.#doubtful.set(act, this.#doubtful.get(act) || (isCalledWrong && act === acts.at(-1)));
+  }
+
+  /** Each step with what it has sent. A press that the site has refused is none, if the same was then pressed once more. */
+  settle(steps: readonly TeachStep[], addressOf: (url: string) => string): TeachStep[] {
+    const writes = this.#writes
+      .filter(({ any }) => any)
+      .map((write) => ({ ...write.request, to: addressOf(write.request.url), by: this.#senderOf(write, steps) }));
+    type Told = (typeof writes)[number];
+    const isSame = (one: Told) => (other: Told) => one.method === other.method && one.to === other.to;
+    /** Counts and checks are sent without anybody's press, too. */
+    const isOfPress = (one: Told) => writes.filter(isSame(one)).every(({ by }) => by);
+    const sentBy = (step: TeachStep): (TeachRequest & { isRefused: boolean }) | undefined => {
+      const own = writes.filter(({ by }) => by === step);
+      const first = own.find(isOfPress) ?? own.find(({ at }) => at - step.at <= TEACH_REQUEST_AFTER_MS);
+      if (!first) return undefined;
+      const { answer } = own.findLast(isSame(first))!; // many a page sends it once more with a fresh key of its session
+      const { method, to: url, at } = first;
+      const afterMs = Math.max(0, at - step.at);
+      return { method, url, afterMs, leadsOn: answer === 'ledOn', isRefused: answer === 'refused' };
+    };
+    const sent = new Map(steps.filter(isAct).map((step) => [step, sentBy(step)]));
+
+    const isRefused = (step: TeachStep, again: TeachStep) => {
+      const [first, second] = [sent.get(step), sent.get(again)];
+      const showsFormAgain = first !== undefined && step.navigates && !first.leadsOn; // often at another address
+      if (step.page !== again.page && !showsFormAgain) return false;
+      if (this.#doubtful.get(step)) return true;
+      if (!this.#doubtful.has(step) || !second || second.isRefused) return false;
+      const isSame = first?.method === second.method && first.url === second.url;
+      return !first || first.isRefused || (isSame && second.leadsOn && !first.leadsOn);
+    };
+    const gone = new Set<TeachStep>();
+    for (const [at, step] of steps.entries()) {
+      const again = steps.findIndex((one, later) => later > at && pressesSame(step, one) && isRefused(step, one));
+      if (!isAct(step) || again < 0) continue;
+      const before = steps.slice(0, at);
+      const isOfRefusal = (one: TeachStep) =>
+        isEntry(one) ? before.some((other) => isLike(one, other)) : one.confirm && !step.confirm && !sent.get(one);
+      for (const one of [step, ...steps.slice(at + 1, again).filter(isOfRefusal)]) gone.add(one);
+    }
+    return steps
+      .filter((step) => !gone.has(step))
+      .map((step) => {
+        const { isRefused, ...request } = sent.get(step) ?? {};
+        return structuredClone({ ...step, ...(isRefused === false && { request: request as TeachRequest }) });
+      });
+  }
+
+  #lastActBefore({ request: { at } }: Write, steps: readonly TeachStep[]): TeachStep | undefined {
+    return steps.findLast((one) => isAct(one) && one.at - at <= TEACH_REQUEST_BEFORE_MS);
+  }
+
+  /** What comes later than at once, comes of a press only if the person has done nothing since. */
+  #senderOf(write: Write, steps: readonly TeachStep[]): TeachStep | undefined {
+    const step = this.#lastActBefore(write, steps);
+    if (!step || !isTeachSendStep(step)) return undefined;
+    const limit = write.inputAt <= step.at ? TEACH_UNDO_MS : TEACH_REQUEST_AFTER_MS;
+    return write.request.at - step.at <= limit ? step : undefined;
+  }
+
+  #markPosted(step: TeachStep, { request, any }: Write): void {
+    const after = request.at - step.at;
     const reaches = this.#noneClicks.has(step)
       ? after <= TEACH_TOGGLE_REQUEST_AFTER_MS
       : any && after <= TEACH_REQUEST_AFTER_MS;

@@ -1,6 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import type { Rect, View } from '../../../runtime/view.ts';
-import { type RequestChannel, watch } from '../../../runtime/watch.ts';
+import { requestOf, type SentRequest } from '../../../runtime/sentRequests.ts';
+import { watch } from '../../../runtime/watch.ts';
 import { type FramedPage, openAccountWindow, type OpenWindow } from '../../browser/accountWindow.ts';
 import { PageDownloads } from '../../browser/downloads.ts';
 import { PageWindows } from '../../browser/pageWindows.ts';
@@ -18,7 +19,7 @@ export interface TeachRecorderOptions {
   echo: () => { key: string; digests: string[] };
   onPage: (event: StampedPageEvent) => void;
   onNavigate: (at: number, url: string, isNewDocument: boolean) => void;
-  onRequest: (at: number, method: string, url: string, channel: RequestChannel) => void;
+  onRequest: (request: SentRequest) => void;
   onInput: (at: number, kind: PersonInputKind) => void;
   /** By the person, by a crash or by `close`. */
   onClosed: () => void;
@@ -103,9 +104,8 @@ export const windowTeachRecorder =
         profile: profileOf(options.accountId),
         webOnly: true,
         mayDownload: page.downloads.mayBegin,
-        // A new window has sent its first request before it can be watched.
-        allowNavigation({ url, method, mainFrame }) {
-          if (mainFrame) options.onRequest(Date.now(), method, url, 'http');
+        allowNavigation(navigation) {
+          if (navigation.opensWindow) options.onRequest(requestOf(navigation));
           return true;
         },
         opened(view) {
@@ -140,7 +140,7 @@ const record = async (view: View, { echo, onPage, onInput, onRequest }: TeachRec
   await watch(view, {
     world: TEACH_WORLD,
     script: teachRecordScript(echo().key),
-    onRequest: (...request) => onRequest(Date.now(), ...request),
+    onRequest,
     onReport(text) {
       const event = parseRecorderMessage(text);
       if (event?.t === 'input') onInput(Date.now(), event.kind);

@@ -71,6 +71,15 @@ export const TeachFrame = z.object({
 
 export const BOT_TEACH_PAGE_MAX = 300;
 
+/** What a press has sent. No body and no value is ever kept. */
+export const TeachRequest = z.object({
+  method: text(20),
+  url: text(BOT_TEACH_PAGE_MAX), // origin and path, "*" for the parts that may be others in each run
+  afterMs: z.int().min(0),
+  leadsOn: z.boolean().default(false), // the site answered with another page, as after a form that it has taken
+});
+export type TeachRequest = z.infer<typeof TeachRequest>;
+
 export const TeachStep = z.object({
   id: z.string().regex(/^s[0-9]{1,4}$/),
   at: epochMs().int(),
@@ -93,6 +102,7 @@ export const TeachStep = z.object({
   presses: text(BOT_TEACH_TARGET_TEXT_MAX).optional(), // the button that Enter pressed
   picks: z.boolean().optional(), // a suggestion for what the step before has typed, which then stood for it
   frame: TeachFrame.optional(),
+  request: TeachRequest.optional(), // missing where it sent none, or none that can be told from others
 });
 export type TeachStep = z.infer<typeof TeachStep>;
 
