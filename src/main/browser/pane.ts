@@ -5,6 +5,7 @@ import { cutText } from '@halvek/shared/values';
 import { CommandError, ignoreGone } from '../../runtime/commandError.ts';
 import type { Download } from '../../runtime/downloads.ts';
 import { HANDS_WORLD, type Writer } from '../../runtime/hands.ts';
+import { requestOf, type SentRequest } from '../../runtime/sentRequests.ts';
 import { type Navigation, NoPageError, SignInError, type View } from '../../runtime/view.ts';
 import type { Window } from '../../runtime/window.ts';
 import type { PaneSink } from '../panes/contract.ts';
@@ -116,6 +117,7 @@ export class BrowserPane {
     (view, isInView) => view.place(this.bounds, isInView && this.visible),
     () => this.#showOther(this.#view!),
   );
+  #hearsRequests: ((request: SentRequest) => void) | undefined;
   #pid: number | undefined;
   /** The page may run in another process than the one that is known. */
   #pidIsOld = true;
@@ -491,7 +493,19 @@ export class BrowserPane {
     if (!this.closed) this.#options.sink({ type: 'status', paneId: this.id, status });
   }
 
-  #allows({ url, mainFrame, by }: Navigation): boolean {
+  /** What the page sends from now on, also into a new window. Gives a way to end it. */
+  async hearRequests(listener: (request: SentRequest) => void): Promise<() => void> {
+    this.#hearsRequests = listener;
+    const stop = await this.page().hearRequests(listener);
+    return () => {
+      this.#hearsRequests = undefined;
+      stop();
+    };
+  }
+
+  #allows(navigation: Navigation): boolean {
+    const { url, mainFrame, opensWindow, by } = navigation;
+    if (opensWindow) this.#hearsRequests?.(requestOf(navigation));
     if (!mainFrame) return true;
     if (by === 'page' && !mayPageOpen(url)) return false;
     if (by === 'page' && this.#isPersons()) this.personSteps += 1;

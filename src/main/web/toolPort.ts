@@ -472,6 +472,9 @@ export const webSessionToolPort = (
       return listingOf(caller, ask.accountId, after, {}, unanswered);
     },
 
+    /** For them, too. */
+    hearRequests: browser.hearRequests.bind(browser),
+
     /** For taught skills, at their end: the person has left the last field, too. */
     async leaveField(caller: WebCaller, accountId: string): Promise<WebListing> {
       const leave = (_: WebAccount, { paneId }: WebPageScan, by: ActsBy) =>

@@ -1,6 +1,7 @@
 import type { TaughtSkillFile } from '@halvek/shared/domain/teach/skill';
 import { WebElement, WebPageElements, type WebPageWindow } from '@halvek/shared/domain/web/page';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import type { SentRequest } from '../../../runtime/sentRequests.ts';
 import { WebSessionError } from '../../state/core/errors.ts';
 import { answerLost } from '../../web/browser/refusals.ts';
 import type { Pressed } from '../../web/page/contract.ts';
@@ -26,6 +27,7 @@ const FORM: Control[] = [
 /** So many controls have a number at a time. */
 const LISTED = 8;
 const ALLOWED = { confirmAllowed: true };
+const ORDERS = 'https://crm.example/orders';
 const ctx = { botId: 'ana', conversationId: 'c', runId: 'r', delegationId: null };
 
 /** Every call takes `callMs`; `refusals` meet the first acts; what is `late` comes with the third look. */
@@ -40,6 +42,7 @@ const site = (
     frameNames = [] as string[],
     framesAfterMs = 0,
     leavesAfter = Infinity, // so many acts
+    sends = [] as (Partial<SentRequest> & { afterMs: number })[], // at a click
   } = {},
 ) => {
   const acts: string[] = [];
@@ -72,6 +75,7 @@ const site = (
         fixed: [],
         lists: [],
         openLists: [],
+        refused: [],
         isInList: false,
         options: [],
         links: [],
@@ -83,7 +87,12 @@ const site = (
       },
     };
   };
+  let onRequest: ((request: SentRequest) => void) | undefined;
   const executor = new TeachExecutor({
+    async hearRequests(_, listener) {
+      onRequest = listener;
+      return () => (onRequest = undefined);
+    },
     alone: (_caller, _accountId, work) => work(),
     async elements(_, { from }) {
       if (acts.length >= leavesAfter) throw new WebSessionError('web/origin-mismatch', 'No.');
@@ -102,6 +111,9 @@ const site = (
       } = controls[index < 0 ? focusedIndex! : index] ?? {};
       if (action !== 'scroll') vet?.({ role, name, month, enter, question, option: text ?? '' });
       if (index >= 0) focusedIndex = index;
+      if (action === 'click')
+        for (const { afterMs, ...request } of sends)
+          setTimeout(() => onRequest?.({ at: 0, method: 'POST', url: ORDERS, channel: 'http', ...request }), afterMs);
       acts.push([action, elements[index]?.name, text, key].filter(Boolean).join(' '));
       manners.push(how);
       return read();
@@ -282,6 +294,23 @@ test.each<[string[], Partial<TeachRunResult>]>([
   [['web/actions-not-allowed'], { status: 'failed', reason: 'refused', code: 'web/actions-not-allowed' }],
 ])('the refusals %j', async (refusals, result) => {
   expect(await site(FORM, { refusals }).run(skillFile([enter()]))).toMatchObject(result);
+});
+
+test.each<[string, ...(Partial<SentRequest> & { afterMs: number })[]]>([
+  ['done', { afterMs: 50, answer: 'taken' }],
+  ['done', { afterMs: 7000, answer: 'taken' }], // as late as while teaching
+  ['handoff', { afterMs: 12_000, answer: 'taken' }],
+  ['handoff', { afterMs: 50, answer: 'refused' }],
+  ['done', { afterMs: 50, answer: 'refused' }, { afterMs: 900, answer: 'taken' }],
+  ['handoff', { afterMs: 50 }],
+  ['handoff', { afterMs: 50, answer: 'taken', url: 'https://crm.example/seen' }],
+  ['handoff', { afterMs: 50, answer: 'taken', method: 'PUT' }],
+])('a run is %s where a press that has sent an order then sends %j', async (status, ...sends) => {
+  const request = { method: 'POST', url: ORDERS, afterMs: 5000 };
+  const { run, acts } = site(FORM, { sends });
+  const result = await run(skillFile([click('Save', { ...ALLOWED, request }), click('Save', ALLOWED)]));
+  expect(result).toMatchObject({ status, stepsDone: status === 'done' ? 2 : 0 });
+  expect(acts).toHaveLength(status === 'done' ? 2 : 1);
 });
 
 test('the last field is left, unless its text was sent', async () => {

@@ -8,6 +8,7 @@ import { goesByOrder, isOnTheWay, isTeachSendStep, type TeachStep } from '@halve
 import { WEB_ERROR_CODES as CODES } from '@halvek/shared/domain/web/guards';
 import type { WebElement, WebPageElements } from '@halvek/shared/domain/web/page';
 import { cutText, own } from '@halvek/shared/values';
+import type { SentRequest } from '../../../runtime/sentRequests.ts';
 import { DomainError } from '../../common/domainError.ts';
 import { WebSessionError } from '../../state/core/errors.ts';
 import type { WebCaller } from '../../web/access.ts';
@@ -32,6 +33,7 @@ import {
   type Search,
 } from './resolve.ts';
 import { HandBack, resultOf, type TeachRunResult } from './result.ts';
+import { notSent, sendingOf } from './sending.ts';
 import { isSecretStep, loginBlocks } from './signIn.ts';
 
 /** What is numbered for a bot are at most 60 controls; `scan` has them all. */
@@ -52,6 +54,7 @@ type Page = WebPageElements & {
     | 'frameNames'
     | 'focusedIndex'
     | 'isInList'
+    | 'refused'
     | 'truncated'
     | 'personSteps'
   >;
@@ -67,6 +70,8 @@ export interface TeachWebPort {
   ): Promise<Page>;
   act(caller: WebCaller, ask: ActionAsk & { accountId: string; stateToken: string }): Promise<Page>;
   leaveField(caller: WebCaller, accountId: string): Promise<Page>;
+  /** What the page sends from now on. Gives a way to end it. */
+  hearRequests(accountId: string, listener: (request: SentRequest) => void): Promise<() => void>;
 }
 
 export interface TeachRunRequest {
@@ -82,6 +87,7 @@ const BUSY_DELAY_MS = 1000;
 const SETTLE_REREADS = 2;
 const SETTLE_DELAY_MS = 700;
 const FRAME_WAIT_MAX_MS = 10_000;
+const SENDING_LOOK_MS = 100;
 const SCROLL_ROUNDS = 3;
 const SCROLL_PX = 800;
 
@@ -251,7 +257,7 @@ export class Replay {
     if (confirmationAt(step, element, this.#page!.scan)) throw new HandBack('confirmation');
     if (toggle === 'unknown') throw new HandBack('toggle-state', { message: TOGGLE_UNKNOWN });
     this.#requireAmounts();
-    await this.#act({ action, ...this.#listed(element) }, (pressed) => this.#vet(step, element, pressed));
+    await this.#send(step, { action, ...this.#listed(element) }, (pressed) => this.#vet(step, element, pressed));
     this.#search = { text: '', before };
     if (step.picks) this.#bound.push(element.name);
     if (isTeachSendStep(step) || step.navigates) this.#unsent = null;
@@ -429,7 +435,7 @@ export class Replay {
       return this.#press(step, true); // the click may have opened something
     }
     this.#requireAmounts();
-    await this.#act({ action: 'press', key: 'Enter' }, (pressed) => {
+    await this.#send(step, { action: 'press', key: 'Enter' }, (pressed) => {
       if (element && (pressed.role !== element.role || pressed.name !== element.name))
         throw new HandBack('refused', { message: FOCUS_ELSEWHERE });
       if (step.presses && !isNamed(step.presses, pressed.enter ?? '', this.#bound))
@@ -437,6 +443,28 @@ export class Replay {
       this.#vet(step, element, pressed);
     });
     this.#unsent = null;
+  }
+
+  /** Ends once the page has sent what it sent then while teaching, and the site has taken it. */
+  async #send({ request: taught }: TeachStep, ask: ActionAsk, vet: (pressed: Pressed) => void): Promise<void> {
+    if (!taught) {
+      await this.#act(ask, vet);
+      return;
+    }
+    const heard: SentRequest[] = [];
+    const stop = await this.#port.hearRequests(this.#request.file.accountId, (request) => heard.push(request));
+    try {
+      await this.#act(ask, vet);
+      const pressedAt = Date.now();
+      const look = () => sendingOf(taught, heard, Date.now() - pressedAt);
+      if (look() === 'done') return;
+      while (look() === 'awaited') await this.#pause(SENDING_LOOK_MS);
+      await this.#read().catch(() => {}); // it may have led to another site
+      const sending = look();
+      if (sending !== 'done' && sending !== 'awaited') throw notSent(sending, this.#page!.scan);
+    } finally {
+      stop();
+    }
   }
 
   #vet(step: TeachStep, element: WebElement | null, pressed: Pressed): void {

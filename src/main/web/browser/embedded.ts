@@ -8,6 +8,7 @@ import { WEB_ERROR_CODES as CODES } from '@halvek/shared/domain/web/guards';
 import { MAX_WEB_PROBE_TITLE } from '@halvek/shared/domain/web/page';
 import { cutText } from '@halvek/shared/values';
 import type { Writer } from '../../../runtime/hands.ts';
+import type { SentRequest } from '../../../runtime/sentRequests.ts';
 import type { View } from '../../../runtime/view.ts';
 import type { Window } from '../../../runtime/window.ts';
 import type { BrowserPane, NavigationWatch } from '../../browser/pane.ts';
@@ -226,6 +227,13 @@ export class EmbeddedWebBrowser {
     if (url === undefined) return look();
     const watch = new SiteWatch(url, home);
     return { ...(await watch.within(look(watch))), personSteps: steps }; // what they open while it loads was not asked for
+  }
+
+  /** What the page in the account's window sends from now on. Gives a way to end it. */
+  async hearRequests(accountId: string, listener: (request: SentRequest) => void): Promise<() => void> {
+    const [pane] = this.#opened(accountId);
+    if (!pane) throw windowClosed();
+    return pane.hearRequests(listener);
   }
 
   /** Gives the page after the action: a bot's next move rests on what its last one did. */
