@@ -444,9 +444,12 @@ describe.skipIf(lacks('certificates'))('recording in a real browser', () => {
   test('a click on what a page draws for a field is one on that field', async () => {
     const { click, steps } =
       await record(`<div><b>Lisbon</b><input role="combobox" aria-label="City" style="width: 1px; opacity: 0">
-      </div><div style="position: relative"><b>Name</b> <input aria-label="Name" style="pointer-events: none"></div><p>Plain</p>`);
-    for (const text of ['div b', 'div + div b', 'p']) await click(text);
-    expect(await steps()).toEqual(['click City']);
+      </div><div style="position: relative"><b>Name</b> <input aria-label="Name" style="pointer-events: none"></div><p>Plain</p>
+      <table style="cursor: pointer"><tr><td><input type="checkbox" style="opacity: 0"><td id="row">Baker</table>
+      <div onclick="size.focus(); list.hidden = false"><i>Select</i><input id="size" role="combobox" aria-label="Size" style="width: 1px; opacity: 0"></div>
+      <div id="list" hidden style="position: absolute"><button>Small</button></div>`);
+    for (const text of ['div b', 'div + div b', 'p', '#row', 'i', '#list button']) await click(text);
+    expect(await steps()).toEqual(['click City', 'click Baker sends', 'click Size', 'click Small sends']);
   });
 
   test('a list that the page draws is known without what is chosen in it, and closes by a click on any option', async () => {

@@ -229,6 +229,7 @@ export const visibility = (before: Clickable) => {
     if (closest(hit, 'label')) return undefined;
     for (let at: Element | null = hit; at && boxOf(at).height <= FIELD_HEIGHT; at = parentOf(at)) {
       const field = all(at, INTERACTIVE).find((one) => !matches(one, '[type=hidden i],[aria-hidden=true]'));
+      if (!field && matches(at, 'td,th,[role=cell],[role=gridcell]')) return undefined; // the box to tick a row has its own
       if (!field) continue;
       const [{ top, height }, line] = [boxOf(field), boxOf(hit)];
       const isBeside = top + height / 2 >= line.top && top + height / 2 <= line.bottom; // words above it are its name
