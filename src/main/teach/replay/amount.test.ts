@@ -1,20 +1,34 @@
 import { expect, test } from 'vitest';
-import { isOtherAmount } from './amount.ts';
+import { asFieldWrites, isSameAmount } from './amount.ts';
 
 test.each([
-  ['1.234,5', '1,23', true],
-  ['1.234,5', '1.234,50', false],
-  ['84,5', '8,45', true],
-  ['84.50', 'R$ 84,5', false],
-  ['1250', '12,50', false], // many a mask counts cents
-  ['500', '99', true],
-  ['0', '0,00', false],
-  ['007', '7', false],
-  ['24122026', '24/12/2026', false],
-  ['1.5', '1:30', false],
-  ['912345678', '+351 912 345 678', false],
-  ['5 boxes of flour', '12', false],
-  ['12', '', false],
-])('where %j was typed, %j is another amount: %s', (typed, held, isOther) => {
-  expect(isOtherAmount(typed, held)).toBe(isOther);
-});
+  ['3,80', '380', '3.8'],
+  ['84,5', '845', '84.5'],
+  ['84.50', '8.450,00', '84,50'],
+  ['1.234,5', '1,23', '1234,50'],
+  ['1.234,5', '1,234.50', 'the same'],
+  ['84.50', 'R$ 84,5', 'the same'],
+  ['1200', '12.00', null], // many a field counts cents, and many a person types them
+  ['1200', '1.200', 'the same'],
+  ['1.234', '1234', 'the same'],
+  ['1.234', '1.23', null],
+  ['500', '99', null],
+  ['-12,50', '12,50', '-12,50'],
+  ['0', '0,00', 'the same'],
+  ['007', '7', 'the same'],
+  ['1.5', '1:30', 'the same'],
+  ['912345678', '+351 912 345 678', 'the same'],
+  ['5 boxes of flour', '12', 'the same'],
+  ['12', '', 'the same'],
+  ['24122026', '24/12/2026', 'the same'],
+  ['24.12.2026', '12/24/2026', 'the same'],
+  ['01.02.2027', '2027-01-02', '2027-02-01'],
+  ['01.02.2027', '1/2/2027', null],
+  ['01/02/2027', '1/2/2027', 'the same'],
+  ['01.02.2027', '01.02.27', 'the same'],
+])(
+  'where %j was typed and the page holds %j, that is %j: the same, or how the field writes it',
+  (typed, held, found) => {
+    expect(isSameAmount(typed, held) ? 'the same' : asFieldWrites(typed, held)).toBe(found);
+  },
+);

@@ -1,16 +1,50 @@
-const AMOUNT = /^\D{0,4}(\d+(?:[.,'\s]\d{3})*)([.,]\d+)?\D{0,4}$/;
+/** Amounts and days, as a page and the one who typed them may each write them. */
+const AMOUNT = /^([^\d+]{0,4})(\d[\d.,'’\s]*)\D{0,4}$/;
+const WHOLE = /^(\d+|[1-9]\d{0,2}([.,])\d{3}(\2\d{3})*)$/;
+const DAY = /^(\d{1,4})([-./])(\d{1,2})\2(\d{1,4})$/;
 
-const partsOf = (text: string) => {
-  const [, whole, fraction = ''] = AMOUNT.exec(text.trim()) ?? [];
-  if (whole === undefined) return null;
-  const digits = (part: string) => part.replace(/\D/g, '').replace(/^0+/, '');
-  return { whole: digits(whole), all: digits(whole + fraction).replace(/0+$/, ''), hasFraction: fraction !== '' };
+/** "3,80" is one number, "1.234" may be two. */
+const amountsIn = (text: string): number[] => {
+  const [, before = '', written = ''] = AMOUNT.exec(text.trim()) ?? [];
+  const digits = written.replace(/['’\s]/g, '');
+  const [, whole = '', point = '', fraction = ''] = /^(.+)([.,])(\d+)$/.exec(digits) ?? [];
+  const readings = [
+    ...(WHOLE.test(digits) ? [digits.replace(/\D/g, '')] : []),
+    ...(WHOLE.test(whole) && !whole.includes(point) ? [`${whole.replace(/\D/g, '')}.${fraction}`] : []),
+  ];
+  return readings.map((one) => Number(one) * (/[-−]/.test(before) ? -1 : 1));
 };
 
-/** Whether a field has made another amount of what was typed: many a page takes "1.234,5" for 1.23. */
-export const isOtherAmount = (typed: string, held: string): boolean => {
-  const [meant, taken] = [partsOf(typed), partsOf(held)];
-  if (!meant || !taken) return false;
-  const hasMoved = meant.hasFraction && taken.hasFraction && meant.whole !== taken.whole;
-  return hasMoved || !taken.all.includes(meant.all);
+/** As year, month and day. With dots, the day comes first everywhere; "1/2/2027" is two days. */
+const daysIn = (text: string): string[] => {
+  const [, first = '', sign, middle = '', last = ''] = DAY.exec(text.trim()) ?? [];
+  const orders = first.length > 2 ? [[first, middle, last]] : [[last, middle, first]];
+  if (first.length <= 2 && sign !== '.') orders.push([last, first, middle]);
+  const days = orders
+    .filter(([year, month, day]) => year && Number(month) <= 12 && Number(day) <= 31)
+    .map(([year = '', ...rest]) => [year.padStart(4, '20'), ...rest.map((part) => part.padStart(2, '0'))].join('-'));
+  return [...new Set(days)];
+};
+
+export const isAmount = (text: string): boolean => [...daysIn(text), ...amountsIn(text)].length > 0;
+
+/** Whether a field holds what was typed: many a page takes "3,80" for 380, and "01.02.2027" for 2 January. */
+export const isSameAmount = (typed: string, held: string): boolean => {
+  const [days, heldDays] = [daysIn(typed), daysIn(held)];
+  // "1/2/2027" does not tell which day a page has made of "01.02.2027".
+  if (days.length > 0 && heldDays.length > 0)
+    return days.length < heldDays.length ? false : heldDays.some((day) => days.includes(day));
+  const [amounts, heldAmounts] = [amountsIn(typed), amountsIn(held)];
+  return amounts.length === 0 || heldAmounts.length === 0 || heldAmounts.some((one) => amounts.includes(one));
+};
+
+/** The same as the field itself writes it; null if it can't be told, or was typed so. */
+export const asFieldWrites = (typed: string, held: string): string | null => {
+  const [day] = daysIn(typed);
+  if (day) return /^\d{4}-/.test(held) ? day : null;
+  const [amount, otherAmount] = amountsIn(typed);
+  // "1250" can also be the keys for 12.50, as they were taught.
+  if (amount === undefined || otherAmount !== undefined || !/[.,]\d+\D*$/.test(typed)) return null;
+  const [, point = /,\d+\D*$/.test(typed) ? '.' : ',', decimals] = /([.,])(\d{1,2})\D*$/.exec(held) ?? [];
+  return (decimals ? amount.toFixed(decimals.length) : String(amount)).replace('.', point);
 };

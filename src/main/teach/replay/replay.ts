@@ -21,7 +21,7 @@ import { targetPhrase } from '../draft/phrases.ts';
 import { sameTarget } from '../recorder/params.ts';
 import { teachStrongTerm } from '../recorder/terms.ts';
 import { teachText } from '../text.ts';
-import { isOtherAmount } from './amount.ts';
+import { asFieldWrites, isAmount, isSameAmount } from './amount.ts';
 import { confirmationAt, destructiveAt, isAllowed, submits, toggleAt } from './checks.ts';
 import {
   isMasked,
@@ -250,13 +250,13 @@ export class Replay {
     const typed = this.#request.file.steps[this.#at - 1];
     if (step.picks && typed?.kind === 'type' && this.#valueFor(typed) === null) return; // nothing was looked for
     await this.#leaveForButton(step);
+    await this.#requireAmounts();
     const element = await this.#locate(step);
     const before = step.picks ? this.#search.before : this.#page!.scan.elements;
     const toggle = this.#isOnlyMarked(step, element) ? null : toggleAt(step, element);
     if (toggle === 'set') return this.#closeList(element);
     if (confirmationAt(step, element, this.#page!.scan)) throw new HandBack('confirmation');
     if (toggle === 'unknown') throw new HandBack('toggle-state', { message: TOGGLE_UNKNOWN });
-    this.#requireAmounts();
     await this.#send(step, { action, ...this.#listed(element) }, (pressed) => this.#vet(step, element, pressed));
     this.#search = { text: '', before };
     if (step.picks) this.#bound.push(element.name);
@@ -321,12 +321,19 @@ export class Replay {
   }
 
   /** Many a button is enabled only once the last field has been left. */
-  async #leaveForButton({ target, picks }: TeachStep): Promise<void> {
+  async #leaveForButton(step: TeachStep): Promise<void> {
+    const { target, picks } = step;
     const { focusedIndex, elements } = this.#page!.scan;
     if (!target || picks || elements[focusedIndex ?? -1]?.role !== 'textbox') return;
     const isMeant = ({ role, name }: WebElement) => role === target.role && isNamed(target.name, name, this.#bound);
-    if (elements.some((one) => one.disabled && isMeant(one)))
-      await this.#call(() => this.#port.leaveField(this.#caller, this.#request.file.accountId));
+    const isDisabled = elements.some((one) => one.disabled && isMeant(one));
+    // Many a page makes something else of an amount only then.
+    const mayChange = isTeachSendStep(step) && this.#typed.some(({ text }) => isAmount(text));
+    if (isDisabled || mayChange) await this.#leaveBox();
+  }
+
+  #leaveBox(): Promise<Page> {
+    return this.#call(() => this.#port.leaveField(this.#caller, this.#request.file.accountId));
   }
 
   /** Many a page saves each field when it is left, and no step does that with the last one. */
@@ -336,23 +343,33 @@ export class Replay {
     const last = this.#request.file.steps[this.#at]!;
     const isThere = last.kind === 'type' && this.#holdsText(last);
     const shownBefore = this.#timesShown();
-    await this.#call(() => this.#port.leaveField(this.#caller, this.#request.file.accountId));
-    this.#requireAmounts();
+    await this.#leaveBox();
+    await this.#requireAmounts();
     if (!isThere || this.#holdsText(last) !== false) return;
     const isLabel = this.#timesShown() > shownBefore; // many a field of names or tags takes them so
     if (!isLabel) throw new HandBack('refused', { message: EMPTIED });
   }
 
-  /** A person would have seen what the page has made of them. */
-  #requireAmounts(): void {
+  /** A person would have seen what the page has made of them, and typed it in another way. */
+  async #requireAmounts(): Promise<void> {
     for (const { step, text } of this.#typed.splice(0)) {
-      const box = this.#resolve(step);
-      const held = typeof box !== 'string' && this.#page!.scan.fields.find(({ index }) => index === box.index)?.text;
-      if (held && step.edit !== 'added' && isOtherAmount(text, held))
-        throw new HandBack('refused', {
-          message: `The page has made "${held}" of "${text}" in ${targetPhrase(step.target)}. Correct that first.`,
-        });
+      if (step.edit === 'added') continue;
+      let held = this.#textIn(step);
+      const again = isSameAmount(text, held) ? null : asFieldWrites(text, held);
+      if (again) {
+        await this.#act({ action: 'type', ...this.#listed(await this.#locate(step)), text: again, replace: true });
+        await this.#leaveBox();
+        held = this.#textIn(step);
+      }
+      if (isSameAmount(text, held)) continue;
+      const message = `The page has made "${held}" of "${text}" in ${targetPhrase(step.target)}. Correct that first.`;
+      throw new HandBack('refused', { message });
     }
+  }
+
+  #textIn(step: TeachStep): string {
+    const box = this.#resolve(step);
+    return (typeof box !== 'string' && this.#page!.scan.fields.find(({ index }) => index === box.index)?.text) || '';
   }
 
   /** How many controls name what was typed last, or stand beside it. */
@@ -434,7 +451,7 @@ export class Replay {
       await this.#act({ action: 'click', ...this.#listed(element) });
       return this.#press(step, true); // the click may have opened something
     }
-    this.#requireAmounts();
+    await this.#requireAmounts();
     await this.#send(step, { action: 'press', key: 'Enter' }, (pressed) => {
       if (element && (pressed.role !== element.role || pressed.name !== element.name))
         throw new HandBack('refused', { message: FOCUS_ELSEWHERE });

@@ -40,7 +40,9 @@ export const scan = (
     const text = page.heldTextOf(element).trim();
     const by = its.botOf(body) ?? null;
     const isFresh = /^[01]?([.,]0*)?$/.test(text) && !page.hasTakenTyping(element);
-    return [{ index, isEmpty: !text, isFresh, by, text: by === null ? '' : text }];
+    // A taught skill also looks at what the page has made of an amount.
+    const isPages = places && page.hasTakenTyping(element) && !its.isUnsent(body);
+    return [{ index, isEmpty: !text, isFresh, by, text: by !== null || isPages ? text : '' }];
   };
   const LIST_FIELDS = '[role=combobox i],[aria-haspopup=listbox i],[aria-autocomplete=list i]';
   const isShown = (list: Element) => page.matches(list, '[aria-expanded=true]');
