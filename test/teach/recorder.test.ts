@@ -2,14 +2,12 @@
 import { asksTeachPermission } from '@halvek/shared/domain/teach/step';
 import { afterAll, beforeAll, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { profileOf } from '../../src/main/browser/profiles.ts';
-import { TeachLog } from '../../src/main/teach/recorder/log.ts';
-import { windowTeachRecorder } from '../../src/main/teach/recorder/window.ts';
 import { Connection, type Session } from '../../src/runtime/connection.ts';
 import type { View } from '../../src/runtime/view.ts';
-import type { Window } from '../../src/runtime/window.ts';
 import { clickAsPerson } from '../support/person.ts';
 import { lacks } from '../support/systemPackages.ts';
 import { type Browser, startBrowser } from '../web/startBrowser.ts';
+import { recordIn } from './record.ts';
 
 const soon = { timeout: 20_000 };
 
@@ -18,67 +16,7 @@ describe.skipIf(lacks('certificates'))('recording in a real browser', () => {
   beforeAll(async () => void (browser = await startBrowser()));
   afterAll(() => browser.close());
 
-  const record = async (html: string) => {
-    const { site, runtime } = browser;
-    site.pages['/task'] = html;
-    const log = new TeachLog(site.origin);
-    const reports: unknown[] = [];
-    let view!: View;
-    const windows: View[] = [];
-    const opened = (own: Window) => {
-      const addView = own.addView.bind(own);
-      own.addView = async (options) =>
-        (view = await addView({ ...options, opened: (one) => windows.push(one) > 0 && options.opened!(one) }));
-    };
-    const recorder = windowTeachRecorder((options) => runtime.openWindow({ ...options, opened }), soon.timeout);
-    const window = await recorder({
-      accountId: 'shop',
-      startUrl: `${site.origin}/task`,
-      title: 'Teaching',
-      echo: () => log.echoState(),
-      onPage: (event) => (reports.push(event), log.page(event)),
-      onNavigate: (at, url) => log.navigation(at, url),
-      onRequest: (request) => log.request(request),
-      onInput: (at, kind) => log.personInput(at, kind),
-      onClosed: () => {},
-    });
-    onTestFinished(() => window.close());
-    const loaded = (path: string) =>
-      vi.waitUntil(
-        () => view.run(`location.pathname === '${path}' && document.readyState === 'complete'`).catch(() => false),
-        soon,
-      );
-    await loaded('/task');
-    await view.capture(); // drawn: only then does the mouse find anything
-    const page = await view.debug();
-    return {
-      view,
-      windows,
-      log,
-      reports,
-      loaded,
-      click: async (selector: string) => {
-        const { x, y } = await view.run(`document.querySelector('${selector}').getBoundingClientRect().toJSON()`);
-        await view.click(x + 5, y + 5);
-      },
-      type: async (text: string) => {
-        for (const key of text) {
-          await page.send('Input.dispatchKeyEvent', { type: 'keyDown', key, text: key });
-          await page.send('Input.dispatchKeyEvent', { type: 'keyUp', key });
-        }
-      },
-      /** Ends the recording. The steps after the first load, in short. */
-      steps: async () => {
-        await window.close();
-        return log
-          .steps()
-          .slice(1)
-          .map(({ kind, target, value, sends }) =>
-            [kind, target?.name, value?.kind, sends && 'sends'].filter(Boolean).join(' '),
-          );
-      },
-    };
-  };
+  const record = (html: string) => recordIn(browser, html);
 
   test('Enter in a box, Enter on a button and a click on a label are one step each', async () => {
     const { view, click, type, steps } = await record(`<form onsubmit="return false"><input aria-label="Find">

@@ -1,11 +1,18 @@
 import type { Prelude } from '../../web/page/pictures.ts';
 import type { RawTeachContext, RawTeachTarget, TeachAct } from '../recorder/events.ts';
+import type { Bearing } from './bearing.ts';
 
-/** An element in the page's own words, by the very names that a replay will read. `mask` hides what was typed by `mark`. */
+interface Values {
+  mark: string;
+  /** Hides them by the mark. */
+  mask: (text: string) => string;
+  borneBy: (text: string) => Bearing | null;
+}
+
+/** An element in the page's own words, by the very names that a replay will read, and without what was typed. */
 export const describe = (
   page: Prelude,
-  mark: string,
-  mask: (text: string) => string,
+  { mark, mask, borneBy }: Values,
   exactKey: (name: string) => string,
   monthOf: (element: Element, name: string) => string,
   typed: Element[],
@@ -17,6 +24,22 @@ export const describe = (
   const clip = (text: string | null | undefined) => norm(text).slice(0, TEXT_MAX);
   const roleAttr = (element: Element) =>
     page.isOption(element) ? 'option' : (attr(element, 'role') ?? '').toLowerCase();
+
+  /** What tells its record: the typed value in a place where no namesake has one. */
+  const bearsOf = (element: Element, namesakes: Element[]) => {
+    const bornAt = (one: Element) =>
+      page.recordsOf(one, namesakes).flatMap((record) => {
+        const own = typed.filter((box) => page.contains(record.area, box)).map((box) => page.heldTextOf(box).trim());
+        return record.said.flatMap(({ place, text }) => {
+          const how = own.some((value) => value && text.includes(value)) ? null : borneBy(text);
+          return how ? [{ place, how }] : [];
+        });
+      });
+    const others = namesakes.filter((one) => one !== element).flatMap(bornAt);
+    const telling = bornAt(element).filter(({ place }) => !others.some((other) => other.place === place));
+    const [bears] = (['whole', 'first', 'within'] as const).flatMap((how) => telling.filter((one) => one.how === how));
+    return bears && { bears };
+  };
 
   const placeOf = (element: Element, role: string, name: string) => {
     const masked = mask(name);
@@ -39,7 +62,11 @@ export const describe = (
       if (otherName === name) place.ordinal++;
     }
     const isOfTyped = /^(button|link)$/.test(role) && page.ownerAmong(namesakes, typed) === element;
-    const marks = { around: page.markOf(element, namesakes), ...(isOfTyped && { typedBeside: true }) };
+    const marks = {
+      around: page.markOf(element, namesakes),
+      ...bearsOf(element, namesakes),
+      ...(isOfTyped && { typedBeside: true }),
+    };
     return isPassed ? { ...place, ...marks } : { ...place, ...marks, exactOrdinal: null, exactTwins: null };
   };
 

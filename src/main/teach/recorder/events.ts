@@ -23,6 +23,7 @@ const target = z.object({
   exactOrdinal: count.nullable().default(null),
   exactTwins: count.nullable().default(null),
   around: TeachTarget.shape.around,
+  bears: TeachTarget.shape.bears,
   typedBeside: TeachTarget.shape.typedBeside,
   month: pageText,
   credential: flag,

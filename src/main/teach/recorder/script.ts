@@ -17,6 +17,7 @@ export const teachRecordScript = (echoKey: string): string => `(report) => {
     byHand: ${pageFunction('byHand')}((element) => prelude().isTextEntry(element)),
     fieldPlaces: ${pageFunction('fieldPlaces')}(),
     exactKey: ${pageFunction('exactKey', 'teachExactKey')},
+    bearing: ${pageFunction('bearing')},
     kit: ${pageFunction('echoKit')}(${JSON.stringify(echoKey)}),
   });
 }`;

@@ -61,7 +61,7 @@ const site = (
     const where = { accountId: '', paneId: '', finalUrl: 'https://crm.example/?q=Ana', title: '', readAt: 0 };
     const shown = elements.slice((first = from), from + LISTED);
     const page = { ...where, elements: shown, stateToken: 't', actionsAllowed: true };
-    const places = elements.map(({ index }) => ({ same: index, around: '' }));
+    const places = elements.map(({ index }) => ({ same: index, around: '', records: [] }));
     const window = { first, last: first + shown.length - 1 } as WebPageWindow;
     return {
       ...WebPageElements.parse(page),
@@ -80,6 +80,7 @@ const site = (
         options: [],
         links: [],
         places,
+        said: [],
         frameNames: Date.now() - begun >= framesAfterMs ? frameNames : [],
         focusedIndex,
         truncated,

@@ -23,15 +23,7 @@ import { teachStrongTerm } from '../recorder/terms.ts';
 import { teachText } from '../text.ts';
 import { asFieldWrites, isAmount, isSameAmount } from './amount.ts';
 import { confirmationAt, destructiveAt, isAllowed, submits, toggleAt } from './checks.ts';
-import {
-  isMasked,
-  isNamed,
-  type Miss,
-  resolveFound,
-  resolveSuggestion,
-  resolveTeachTarget,
-  type Search,
-} from './resolve.ts';
+import { isMasked, isNamed, type Miss, resolveSuggestion, resolveTeachTarget, type Search } from './resolve.ts';
 import { HandBack, resultOf, type TeachRunResult } from './result.ts';
 import { notSent, sendingOf } from './sending.ts';
 import { isSecretStep, loginBlocks } from './signIn.ts';
@@ -46,11 +38,11 @@ type Page = WebPageElements & {
     | 'captions'
     | 'fields'
     | 'fixed'
-    | 'links'
     | 'lists'
     | 'openLists'
     | 'options'
     | 'places'
+    | 'said'
     | 'frameNames'
     | 'focusedIndex'
     | 'isInList'
@@ -528,12 +520,12 @@ export class Replay {
   #resolve(step: TeachStep): WebElement | Miss {
     // What it sends goes to the one whose whole name was given.
     if (step.picks && !isTeachSendStep(step)) return resolveSuggestion(step.target!, this.#page!.scan, this.#search);
-    const how = { allowedSend: isAllowed(step), byOrder: goesByOrder(step), bound: this.#bound };
-    const found = resolveTeachTarget(step.target!, this.#page!.scan, how);
-    if (typeof found !== 'string') return found;
-    const next = this.#request.file.steps[this.#at + 1]?.page;
-    const search = { text: this.#searched, before: this.#search.before };
-    return resolveFound(step, this.#page!.scan, search, next) ?? found;
+    return resolveTeachTarget(step.target!, this.#page!.scan, {
+      allowedSend: isAllowed(step),
+      byOrder: goesByOrder(step),
+      bound: this.#bound,
+      searched: this.#searched,
+    });
   }
 
   #numberOf({ index }: WebElement): number | null {

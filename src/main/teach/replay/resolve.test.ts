@@ -2,22 +2,22 @@ import { TeachTarget } from '@halvek/shared/domain/teach/step';
 import { WebElement } from '@halvek/shared/domain/web/page';
 import { expect, test } from 'vitest';
 import type { Place } from '../../web/page/contract.ts';
-import { skillFile, type StepFields } from '../testSkills.ts';
-import { resolveFound, resolveSuggestion, resolveTeachTarget } from './resolve.ts';
+import { resolveSuggestion, resolveTeachTarget } from './resolve.ts';
 
 type Named = string | Partial<WebElement & TeachTarget & Place>;
 const fieldsOf = (named: Named) => ({ role: 'button', ...(typeof named === 'string' ? { name: named } : named) });
 
 const pageOf = (controls: Named[]) => ({
   elements: controls.map((control, index) => WebElement.parse({ index, ...fieldsOf(control) })),
-  places: controls.map((control, index) => ({ same: index, around: '', ...fieldsOf(control) })),
+  places: controls.map((control, index) => ({ same: index, around: '', records: [], ...fieldsOf(control) })),
+  said: [],
   captions: controls.flatMap((control, index) =>
     typeof control === 'object' && control.nearby ? [{ index, text: control.nearby }] : [],
   ),
 });
 const resolve = (allowedSend: boolean, target: Named, controls: Named[], byOrder = false) => {
   const page = pageOf(controls);
-  const how = { allowedSend, byOrder, bound: ['Ana Costa', 'Op'] };
+  const how = { allowedSend, byOrder, bound: ['Ana Costa', 'Op'], searched: 'Ana Costa' };
   const found = resolveTeachTarget(TeachTarget.parse(fieldsOf(target)), page, how);
   return typeof found === 'string' ? found : found.index;
 };
@@ -34,23 +34,19 @@ test.each<[Named, Named[], number | string]>([
   ['Open the monthly report', ['Open the weekly report', 'Open the yearly report'], 'ambiguous-target'],
   ['Open', ['Open report'], 'target-not-found'],
   [{ name: 'Go', label: 'Next page' }, ['Back', 'Next page'], 1],
-  ['Open [typed value] now', ['Open now', 'Open Ana Lee now'], 1],
-  ['Open [typed value] now', ['Open now', 'Open Bob Lee now'], 'ambiguous-target'],
+  ['Open [typed value] now', ['Open now', 'Open Bob Lee now'], 'target-not-found'],
   ['[typed value] Ltd', ['Home', 'Ana Costa-Lee Ltd'], 1],
   ['[typed value] Ltd', ['Ana Costa Inc', 'Ana Costa-Lee Ltd'], 'ambiguous-target'],
   ['[typed value] Ltd', ['Ana Costa Inc', 'Ana Costa Ltd'], 1],
   ['[typed value] Ltd', ['Ana Costa-Lee Inc', 'Ana Costa-Lee Ltd'], 'ambiguous-target'],
-  ['[typed value] Ltd', ['Op Inc', 'Op-Lee Ltd'], 'ambiguous-target'],
-  ['[typed value] Ltd', ['Open', 'Op-Lee Ltd'], 1],
   ['Call [typed value]', ['Edit Ana Costa-Lee', 'Call Ana Costa-Lee'], 1],
   [
     'Show all the open bills and notes of [typed value]',
     ['Ana Costa', 'Show the open bills and notes of Bob'],
-    'ambiguous-target',
+    'target-not-found',
   ],
   ['[typed value]', ['Home', 'Bob Lee', 'ANA COSTA'], 2],
-  ['[typed value]', ['Home', 'Bob Lee'], 'ambiguous-target'],
-  ['[typed value]', ['Sign out'], 'ambiguous-target'],
+  ['[typed value]', ['Home', 'Bob Lee'], 'target-not-found'],
   [
     { ...LIST, name: '[typed value]', nearby: 'Status', around: 'a' },
     [{ ...LIST, name: 'Paid', nearby: 'Status', around: 'b' }], // another record's
@@ -158,59 +154,49 @@ test.each<[string, Named[], number | string]>([
   expect(typeof found === 'string' ? found : found.index).toBe(picked);
 });
 
-test.each<[Partial<StepFields>, string, string[], number | undefined]>([
+test.each<[Partial<TeachTarget>, string, string[], number | string]>([
   [{}, '[typed value] € 20', ['Home', 'Office chair € 35'], 1],
-  [{}, '[typed value] € 20', ['Office chair € 35', 'Office chair, blue € 45'], undefined],
+  [{}, '[typed value] € 20', ['Office chair € 35', 'Office chair, blue € 45'], 'ambiguous-target'],
   [{}, '[typed value]', ['Office chair', 'Office chair, blue'], 0],
-  [{}, '[typed value]', ['Office chairs'], undefined],
+  [{}, '[typed value]', ['Office chairs'], 'target-not-found'],
   [{}, '[typed value]…', ['Office chairs'], 0],
-  [{}, '[typed value] € 20', ['My office chair € 35'], undefined],
+  [{}, '[typed value] € 20', ['My office chair € 35'], 'target-not-found'],
   [{}, '#7 [typed value]', ['#8 Office chair'], 0],
-  [{}, 'Edit [typed value]', ['Office chair € 35'], undefined],
-  [{ sends: true }, '[typed value] – pause', ['Office chair – resume'], undefined],
-])('after a search, a link %j "%s" is found among %j at %s', (more, name, names, found) => {
-  const page = { ...pageOf(names.map((one) => ({ role: 'link', name: one }))), links: [] };
-  const { steps } = skillFile([{ kind: 'click', sends: false, target: { role: 'link', name }, ...more }]);
-  expect(resolveFound(steps[0]!, page, { text: 'office chair', before: [] })?.index).toBe(found);
+  [{}, 'Desk [typed value]', ['Invite Office chair'], 'target-not-found'],
+  [{ role: 'other' }, '[typed value] € 20', ['Office chair € 35'], 0],
+  [{ role: 'button' }, '[typed value] – pause', ['Office chair – resume'], 'target-changed'],
+])('after a search, %j "%s" is found among %j: %s', (more, name, names, found) => {
+  const target = TeachTarget.parse({ role: 'link', name, ...more });
+  const page = pageOf(names.map((one) => ({ role: target.role, name: one })));
+  const run = { allowedSend: target.role !== 'link', bound: ['Office chair', 'x'], searched: 'office chair' };
+  const resolved = resolveTeachTarget(target, page, run);
+  expect(typeof resolved === 'string' ? resolved : resolved.index).toBe(found);
 });
 
-test.each<[string, Record<string, string>, number | undefined, string?]>([
-  ['Office', { 'Reviews of Office Ltd': '/reviews/2', 'New "Office"': '/item/new', 'My office': '/item/12?from=1' }, 2],
-  ['chair', { 'Office chair': '/item/office-chair', 'Chairs for offices': '/item/chairs' }, 0],
-  ['chair', { 'Office chair': '/item/1', 'Blue chair': '/item/2' }, undefined],
-  ['12', { 'Lamp € 12': '/item/1' }, undefined],
-  ['12', { 'Lamp € 12': '/item/1', 'Desk 12': '/item/2' }, 1],
-  ['Eva', { 'Bob: Party with Eva': '/item/1' }, undefined, '[typed value]: Lunch'],
-])(
-  'after a search for "%s", that of the links %j leads to it',
-  (text, addresses, found, name = 'Desk [typed value]') => {
-    const page = {
-      ...pageOf(Object.keys(addresses).map((name) => ({ role: 'link', name }))),
-      links: Object.values(addresses).map((url, index) => ({ index, url: `https://shop.test${url}` })),
-    };
-    const { steps } = skillFile([{ kind: 'click', sends: false, target: { role: 'link', name } }]);
-    expect(resolveFound(steps[0]!, page, { text, before: [] }, 'https://shop.test/item/*')?.index).toBe(found);
-  },
-);
-
-test.each([
-  [{ 'Invite Fox': '/#' }, undefined],
-  [{ 'Invite Fox': '/#', 'Eva Fox': '/people/7', 'Create "Fox"': '/people/new' }, 1],
-])('where the skill ends with what it has found, that of the links %j is the record', (addresses, found) => {
+test.each<[NonNullable<TeachTarget['bears']>['how'], string, number | string]>([
+  ['whole', '1007', 1],
+  ['whole', '104', 'target-not-found'], // 1041 begins so
+  ['whole', '1250', 'target-not-found'], // that is a total
+  ['first', 'Baker', 0],
+  ['first', 'Ann', 'target-not-found'],
+  ['within', 'Ann', 1],
+  ['within', 'Bak', 'target-not-found'],
+])('where a row bore the value as %s, the control of %s is at %s', (how, value, found) => {
+  const rows = [
+    ['1002', 'Baker GmbH', '84.50'],
+    ['1007', 'Miller, Ann', '1250'],
+    ['1041', 'Hansen & Co', '1250.00'],
+  ];
   const page = {
-    ...pageOf(Object.keys(addresses).map((name) => ({ role: 'link', name }))),
-    links: Object.values(addresses).map((url, index) => ({ index, url: `https://crm.test${url}` })),
+    ...pageOf(rows.map((_, at) => ({ name: 'Ship', around: `row ${at}`, records: [at] }))),
+    said: rows.map((cells) => cells.map((text, at) => ({ place: `td${at}`, text }))),
   };
-  const { steps } = skillFile([{ kind: 'click', sends: false, target: { role: 'link', name: 'Ann [typed value]' } }]);
-  expect(resolveFound(steps[0]!, page, { text: 'Fox', before: [] })?.index).toBe(found);
-});
-
-test('a row that the search has left in its list is what it found, and none that offers to add the text', () => {
-  const { steps } = skillFile([{ kind: 'click', target: { role: 'other', name: 'Ann [typed value]' } }]);
-  const rows = (...names: string[]) => ({ ...pageOf(names.map((name) => ({ role: 'other', name }))), links: [] });
-  const search = { text: 'Fox', before: rows('Ann Baker', 'Eva Fox').elements };
-  expect(resolveFound(steps[0]!, rows('Add Fox', 'Eva Fox'), search)?.index).toBe(1);
-  expect(resolveFound(steps[0]!, rows('Add Fox'), search)).toBeNull();
+  const bears = { place: how === 'whole' ? 'td0' : 'td1', how };
+  for (const allowedSend of [false, true]) {
+    const target = TeachTarget.parse({ role: 'button', name: 'Ship', around: 'the taught row', bears });
+    const resolved = resolveTeachTarget(target, page, { allowedSend, bound: [value] });
+    expect(typeof resolved === 'string' ? resolved : resolved.index).toBe(found);
+  }
 });
 
 test('of fields that nothing tells apart, the one at the same place is meant while there are as many', () => {

@@ -1,8 +1,9 @@
 /** Which control of the live page a taught step means. It never guesses: in doubt it tells why there is none. */
-import { isTeachSendStep, type TeachStep, type TeachTarget } from '@halvek/shared/domain/teach/step';
+import type { TeachBearing, TeachTarget } from '@halvek/shared/domain/teach/step';
 import { webPlainText } from '@halvek/shared/domain/web/credentialText';
 import type { WebElement } from '@halvek/shared/domain/web/page';
 import type { WebPageScan } from '../../web/browser/scan.ts';
+import { type Bearing, bearing } from '../page/bearing.ts';
 import { BEGUN_NAME, echoKit, TYPED_VALUE_MARK } from '../page/echoKit.ts';
 import { teachExactKey } from '../page/exactKey.ts';
 
@@ -10,7 +11,7 @@ export type Miss = 'target-not-found' | 'ambiguous-target' | 'target-changed';
 type Resolution = WebElement | Miss;
 type NameTest = (element: Pick<WebElement, 'name'>) => boolean;
 /** The whole page, numbered by positions. */
-export type ReplayPage = Pick<WebPageScan, 'elements' | 'places' | 'captions'>;
+export type ReplayPage = Pick<WebPageScan, 'elements' | 'places' | 'captions' | 'said'>;
 
 const TEACH_FUZZY_MIN = 0.6;
 const SLOT_EDGES = /^[\p{L}\p{N}\p{M}](?:.*[\p{L}\p{N}\p{M}])?$/su;
@@ -45,11 +46,28 @@ const fitsPieces = (text: string, [first = '', ...rest]: string[], fills: (gap: 
   return ends.includes(text.length);
 };
 
-/** Letters and digits only; where the person's value stood, anything may. */
-const nameTest = ({ name }: TeachTarget): NameTest => {
-  const words = name.split(TYPED_VALUE_MARK).flatMap((piece, at) => [at > 0 ? '*' : '', foldName(piece)]);
-  const pieces = words.filter(Boolean).join(' ').split('*');
-  return (element) => fitsPieces(foldName(element.name), pieces, () => true);
+/**
+ * Letters and digits only. Where the person's value stood, one of this run's has to; what comes behind it, such as a price,
+ * may be another. Only a list may bear any: it is called what is chosen in it.
+ */
+const nameTest = ({ name, role }: TeachTarget, bound: readonly string[]): NameTest => {
+  const [before = '', ...rest] = name.split(TYPED_VALUE_MARK).map(foldName);
+  if (rest.length === 0) return (element) => foldName(element.name) === before;
+  if (role === 'select') {
+    const pieces = [before && `${before} `, ...rest.map((piece) => piece && ` ${piece}`)];
+    return (element) => fitsPieces(foldName(element.name), pieces, () => true);
+  }
+  // Many a row begins with its number.
+  const start = before.replace(/^[\d ]+/, '');
+  const end = name === BEGUN_NAME ? '' : ' ';
+  const starts = bound
+    .map(foldName)
+    .filter(Boolean)
+    .map((value) => `${start} ${value}${end}`.trimStart());
+  return (element) => {
+    const words = `${foldName(element.name)} `;
+    return starts.some((one) => words.startsWith(one) || words.replace(/^[\d ]+/, '').startsWith(one));
+  };
 };
 
 /** Symbols and signs count, too; where the person's value stood, one of this run's values must. */
@@ -64,21 +82,25 @@ const exactTest = ({ name }: Pick<TeachTarget, 'name'>, bound: readonly string[]
 export const isNamed = (taught: string, name: string, bound: readonly string[]): boolean =>
   exactTest({ name: taught }, bound)({ name });
 
-/**
- * Whether a control names something that this run is about. So many begin with "S" or "HP" that only the whole word tells,
- * and a single letter or "12" says nothing.
- */
-const isAboutRun = ({ name }: WebElement, bound: readonly string[]): boolean =>
-  bound
-    .map(foldName)
-    .filter((value) => !/^(.?|\d\d)$/u.test(value))
-    .some((value) => ` ${foldName(name)} `.includes(` ${value}${value.length > 2 ? '' : ' '}`));
-
 /** Where the person's value stood, another control of the page can fit as well. */
 export const isMasked = ({ name }: TeachTarget): boolean => name.includes(TYPED_VALUE_MARK);
 const typeAgrees = ({ inputType: taught }: TeachTarget, { inputType: live }: WebElement) =>
   taught === null || live === null || taught === live;
 const onlyOne = (elements: WebElement[]): Resolution => (elements.length === 1 ? elements[0]! : 'ambiguous-target');
+
+/**
+ * Where the taught row, card or dialog bore the value that the person had typed, this one's has to bear one of the run's, and
+ * nothing else if it stood there alone. Gives what stands there.
+ */
+const saidOfRun = ({ place, how }: TeachBearing, { said }: ReplayPage, bound: readonly string[]) => {
+  const values = new Set(bound.map(canon).filter(Boolean));
+  const fits = (found: Bearing | null) => found === 'whole' || found === how || (found && how === 'within');
+  const texts = said.map(
+    (parts) =>
+      parts.find((one) => one.place === place && fits(bearing(one.text, (words) => values.has(canon(words)))))?.text,
+  );
+  return ({ records }: ReplayPage['places'][number]) => records.map((at) => texts[at]).find(Boolean);
+};
 
 /** For recordings that do not know the words around a control. */
 const isOneOfSeveral = ({ ordinal, exactTwins }: TeachTarget) => ordinal > 0 || (exactTwins ?? 0) > 1;
@@ -88,6 +110,7 @@ const isOneOfSeveral = ({ ordinal, exactTwins }: TeachTarget) => ordinal > 0 || 
  */
 const amongNamesakes = (target: TeachTarget, namesakes: WebElement[], { places }: ReplayPage): Resolution => {
   const distinct = [...new Map(namesakes.map((one) => [places[one.index]!.same, one])).values()];
+  if (target.bears && distinct.length === 1) return distinct[0]!;
   const { around = isOneOfSeveral(target) ? null : '' } = target;
   if (around === null) return namesakes.length > 1 ? onlyOne(distinct) : 'ambiguous-target';
   // What is chosen already, many a page also shows as a button above its list.
@@ -105,21 +128,18 @@ const amongNamesakes = (target: TeachTarget, namesakes: WebElement[], { places }
   return onlyOne(meant.length > 0 ? meant : distinct.filter(isOfTyped));
 };
 
-const mostSimilar = (
+const resolveTolerant = (
   target: TeachTarget,
   ofRole: WebElement[],
   page: ReplayPage,
-  bound: readonly string[],
+  { bound, searched = '' }: Run,
 ): Resolution => {
   const candidates = ofRole.filter((element) => !element.disabled && typeAgrees(target, element));
-  const named = candidates.filter(nameTest(target));
-  // A name that is all mark fits every control, also the page's only one.
-  const saysNothing = isMasked(target) && !foldName(target.name.replaceAll(TYPED_VALUE_MARK, ''));
-  const exact = named.filter(exactTest(target, bound));
+  const exact = candidates.filter(exactTest(target, bound));
   // "Price" is not "Price ($)", nor "»" "«", where both are there.
-  const fitting = saysNothing || (named.length > 1 && (isMasked(target) || exact.length > 0)) ? exact : named;
-  if (named.length > 0) return fitting.length > 0 ? amongNamesakes(target, fitting, page) : 'ambiguous-target';
-  if (!foldName(target.name)) return 'target-not-found';
+  const named = exact.length > 0 ? exact : candidates.filter(nameTest(target, [searched]));
+  if (named.length > 0) return amongNamesakes(target, named, page);
+  if (isMasked(target) || !foldName(target.name)) return 'target-not-found';
 
   const otherNames = [target.label, target.nearby].map(foldName).filter(Boolean);
   const scores = candidates.map(({ name }) =>
@@ -134,30 +154,12 @@ const mostSimilar = (
   );
 };
 
-const resolveTolerant: typeof mostSimilar = (target, ofRole, page, bound) => {
-  const found = mostSimilar(target, ofRole, page, bound);
-  if (typeof found === 'string' || !isMasked(target) || exactTest(target, bound)(found)) return found;
-  if (target.role === 'select') return found; // by now, something else may be chosen in it
-  const sameAs = ({ index }: WebElement) => page.places[index]!.same;
-  // Taught with "Baker GmbH", a skill would take "Miller-Schulze GmbH" for "Miller", though "Miller Ltd" is there.
-  // What else can be done with the one that was found begins otherwise, and bears its whole name.
-  const [act = ''] = target.name.split(TYPED_VALUE_MARK).map(foldName);
-  const own = wordsOf(found.name).difference(wordsOf(target.name.replaceAll(TYPED_VALUE_MARK, ' ')));
-  const isForSame = ({ name }: WebElement) => !foldName(name).startsWith(act) && own.isSubsetOf(wordsOf(name));
-  // Where a search has found nothing, many a page shows some other record.
-  const isAnothers = own.size > 0 && own.isDisjointFrom(wordsOf(bound.join(' ')));
-  const isDoubtful = ofRole.some(
-    (other) => sameAs(other) !== sameAs(found) && isAboutRun(other, bound) && !isForSame(other),
-  );
-  return isAnothers || isDoubtful ? 'ambiguous-target' : found;
-};
-
 /** The person has allowed the control that they saw, and none that resembles it: "Resume" may stand where "Pause" did. */
-const resolveAllowed: typeof resolveTolerant = (target, ofRole, page, bound) => {
-  const twins = ofRole.filter(exactTest(target, bound));
+const resolveAllowed: typeof resolveTolerant = (target, ofRole, page, run) => {
+  const twins = ofRole.filter(exactTest(target, run.bound));
   // Icons without a name are known by their number alone.
   if (twins.length === 0 || (!teachExactKey(target.name) && twins.length !== target.exactTwins))
-    return resolveTolerant(target, ofRole, page, bound) === 'target-not-found' ? 'target-not-found' : 'target-changed';
+    return resolveTolerant(target, ofRole, page, run) === 'target-not-found' ? 'target-not-found' : 'target-changed';
   const twin = amongNamesakes(target, twins, page);
   if (typeof twin === 'string') return twin;
   if (twin.disabled) return 'target-not-found';
@@ -227,75 +229,37 @@ export const resolveSuggestion = (
     : found.element;
 };
 
-/**
- * Whether a link leads to such a page as the taught one did, if that is known, and to no form for a new record or another
- * search. Many a button is a link to "#".
- */
-const leadsTo = (url: string, page: string | undefined, value: string): boolean => {
-  const { origin, pathname, searchParams } = new URL(url);
-  const parts = (origin + pathname).split('/');
-  const taught = page?.split('/') ?? parts.map(() => '*');
-  const fits = (part: string, at: number) =>
-    part === taught[at] || (taught[at] === '*' && !/^(new|add|create|search)$/i.test(part));
-  const isOfText = searchParams.values().some((one) => foldName(one).includes(value));
-  return !url.includes('#') && parts.length === taught.length && parts.every(fits) && !isOfText;
-};
+interface Run {
+  allowedSend: boolean;
+  /** Nothing else tells the control from its namesakes. */
+  byOrder?: boolean;
+  /** The values that this run was given or has typed. */
+  bound: readonly string[];
+  /** The one of them after which a result is named, if that is known. */
+  searched?: string;
+}
 
-/**
- * What a search has found: the one result that bears the text where the taught one did, at its beginning or behind other
- * words. What else a row or a card says, such as its price, may differ. Only what leads to the record: beside its name, a
- * button may say what is done with it, and that may be the opposite by now. `next` is the page on which the skill goes on.
- */
-export const resolveFound = (
-  step: TeachStep,
-  { elements, places, links }: ReplayPage & Pick<WebPageScan, 'links'>,
-  { text, before }: Search,
-  next?: string,
-): WebElement | null => {
-  const { role, name: taught } = step.target!;
-  const value = foldName(text);
-  const leadsThere = role === 'other' || (role === 'link' && !isTeachSendStep(step));
-  if (step.kind !== 'click' || !leadsThere || !value || !isMasked(step.target!)) return null;
-  const isFirst = (name: string, words: string) =>
-    [/^/, /^[\d ]+/].some((number) => foldName(name).replace(number, '').startsWith(words));
-  const isHalf = taught === BEGUN_NAME;
-  const isTaughtFirst = isFirst(taught, foldName(TYPED_VALUE_MARK));
-  /** Behind other words, the text may also stand in an offer to add it. */
-  const isNoOffer = ({ index, name }: WebElement) =>
-    role === 'link'
-      ? links.some((link) => link.index === index && leadsTo(link.url, next, value))
-      : before.some((one) => one.role === role && one.name === name);
-  // Taught with "Ann: Lunch", a skill opens no "Bob: Party with Eva" for Eva.
-  const isAsTaught = (one: WebElement) =>
-    (isTaughtFirst && isFirst(one.name, value)) || ((!isTaughtFirst || isHalf) && isNoOffer(one));
-  // Elsewhere, a number is a price, or counts something.
-  const numbered = /^[\d ]+$/.test(value) && `${foldName(`${taught.split(TYPED_VALUE_MARK)[0]} ${value}`)} `;
-  const bears = (name: string) => (numbered ? `${name} `.startsWith(numbered) : ` ${name}`.includes(` ${value}`));
-  const named = elements.filter((one) => one.role === role && bears(foldName(one.name)) && isAsTaught(one));
-  const [fitting = []] = [
-    named.filter(({ name }) => foldName(name) === value),
-    named.filter(({ name }) => ` ${foldName(name)} `.includes(` ${value} `)),
-    isHalf && !/\d$/.test(value) ? named : [],
-  ].filter((some) => some.length > 0);
-  const [found, ...others] = new Map(fitting.map((one) => [places[one.index]!.same, one])).values();
-  return found && others.length === 0 ? found : null;
-};
-
-/** `bound`: the values that this run was given or has typed. `byOrder`: nothing else tells the control from its namesakes. */
-export const resolveTeachTarget = (
-  target: TeachTarget,
-  page: ReplayPage,
-  { allowedSend, byOrder = false, bound }: { allowedSend: boolean; byOrder?: boolean; bound: readonly string[] },
-): Resolution => {
-  const ofOwnRole = page.elements.filter(({ role }) => role === target.role);
+export const resolveTeachTarget = (target: TeachTarget, whole: ReplayPage, run: Run): Resolution => {
+  const { bears, role } = target;
+  const { bound, allowedSend } = run;
+  const saidBy = bears && saidOfRun(bears, whole, bound);
+  const saidAt = ({ index }: WebElement) => saidBy?.(whole.places[index]!);
+  const page = bears ? { ...whole, elements: whole.elements.filter(saidAt) } : whole;
+  const ofOwnRole = page.elements.filter((one) => one.role === role);
+  // What leads to a record bears its name, and may say more, such as a price.
+  const isResult = isMasked(target) && (role === 'other' || (role === 'link' && !allowedSend));
+  if (isResult && bears && !bears.place.startsWith('^')) {
+    const named = ofOwnRole.filter((one) => foldName(one.name).includes(foldName(saidAt(one)!)));
+    return named.length > 0 ? amongNamesakes(target, named, page) : 'target-not-found';
+  }
   // Older skills know the button that opens a list as any other.
-  const mayBeList = target.role === 'button' && !ofOwnRole.some(nameTest(target));
-  const ofRole = mayBeList ? page.elements.filter(({ role }) => /^(button|select)$/.test(role)) : ofOwnRole;
-  if (byOrder) return inOrder(target, ofRole.filter(exactTest(target, bound)), page);
-  const found = (allowedSend ? resolveAllowed : resolveTolerant)(target, ofRole, page, bound);
-  if (found !== 'ambiguous-target' || target.role !== 'select' || !target.nearby || target.around) return found;
+  const mayBeList = role === 'button' && !ofOwnRole.some(nameTest(target, bound));
+  const ofRole = mayBeList ? page.elements.filter((one) => /^(button|select)$/.test(one.role)) : ofOwnRole;
+  if (run.byOrder && !bears) return inOrder(target, ofRole.filter(exactTest(target, bound)), page);
+  const found = (allowedSend && !isResult ? resolveAllowed : resolveTolerant)(target, ofRole, page, run);
+  if (found !== 'ambiguous-target' || role !== 'select' || !target.nearby || target.around) return found;
   // Many a list that the page draws has no name but what is chosen in it: a person goes by the words beside it.
   const isBeside = ({ index }: WebElement) =>
     page.captions.some((one) => one.index === index && foldName(one.text) === foldName(target.nearby));
-  return onlyOne(ofRole.filter(nameTest(target)).filter(isBeside));
+  return onlyOne(ofRole.filter(nameTest(target, bound)).filter(isBeside));
 };

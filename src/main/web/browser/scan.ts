@@ -93,8 +93,11 @@ const Scan = z.object({
       furtherDown: z.string().optional(),
       beside: z.string().optional(),
       typedBeside: z.boolean().optional(),
+      records: z.array(z.int()),
     }),
   ),
+  /** What is said in the rows, cards and dialogs around them. */
+  said: z.array(z.array(z.object({ place: z.string(), text: z.string() }))),
   /** For them, too: of all pages within the page, however small. */
   frameNames: z.array(z.string()),
   truncated: z.boolean(),

@@ -23,6 +23,12 @@ export interface PageSample {
   hasControls: boolean;
 }
 
+/** What stands in one place of a record, such as in a cell of its row. */
+export interface Said {
+  place: string;
+  text: string;
+}
+
 /** What tells a control from others of its role and name. */
 export interface Place {
   /** The position of the first control that does the very same. */
@@ -37,6 +43,8 @@ export interface Place {
   beside?: string;
   /** Somebody has typed there, and beside no other of its name. */
   typedBeside?: boolean;
+  /** The positions of its row, card or dialog among what is said in records. */
+  records: number[];
 }
 
 /** What a press on a control, or Enter in it, sets off. */

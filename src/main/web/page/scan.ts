@@ -164,6 +164,7 @@ export const scan = (
       return isPlain ? [{ index, url: element.href }] : [];
     }),
     places: places ? page.placesOf(kept) : [],
+    said: places ? page.allSaid() : [], // by the line above
     frameNames: places ? page.all(document, FRAMES).filter(page.showsFrame).map(page.frameName) : [],
     truncated: found.length > max,
     focusedIndex: hasFocus ? kept.findLastIndex((element) => page.contains(element, active)) : -1,

@@ -1,4 +1,4 @@
-import type { Place } from './contract.ts';
+import type { Place, Said } from './contract.ts';
 import type { Visibility } from './visibility.ts';
 
 export type Surroundings = ReturnType<typeof surroundings>;
@@ -313,6 +313,52 @@ export const surroundings = (before: Visibility) => {
     });
     return telling?.(element, namesakes) ?? '?';
   };
+  const RECORD = 'tr,[role=row],li,[role=listitem],article,[role=article]';
+  const FORMATS = /^(mark|b|strong|em|i|u)$/; // many a page marks what was searched for
+  const [SAID_MAX, SAID_CHARS] = [60, 120];
+  const placeIn = (area: Element, part: Element): string => {
+    const steps: string[] = [];
+    for (let at: Element | null = part; at && at !== area; at = parentOf(at)) {
+      const alike = [...get(parentOf(at)!, 'children')].filter((one) => tag(one) === tag(at!));
+      steps.unshift(attr(at, 'aria-colindex') ?? `${tag(at)}${alike.indexOf(at)}`);
+    }
+    return steps.join('>').slice(-SAID_CHARS);
+  };
+  const saidInRecord = new Map<Element, Said[]>();
+  /** The cells of a row, the title of a card: each with its place there. */
+  const saidOf = (area: Element): Said[] => {
+    const known = saidInRecord.get(area);
+    if (known) return known;
+    const parts = new Map<Element, string>();
+    for (const text of before.textsIn(area)) {
+      let part = parentOf(text)!;
+      if (!text.data.trim() || !before.canBeAuthored(part) || !isDrawn(part)) continue;
+      while (part !== area && FORMATS.test(tag(part))) part = parentOf(part)!;
+      const record = closest(part, RECORD);
+      if (record && record !== area && before.contains(area, record)) continue; // another one
+      if (parts.size === SAID_MAX && !parts.has(part)) break;
+      parts.set(part, (parts.get(part) ?? '') + text.data);
+    }
+    // Of what is no row, only a part may be left once others are filtered out.
+    const placeOf = (part: Element) =>
+      matches(area, RECORD) ? placeIn(area, part) : `^${placeIn(parentOf(part)!, part)}`;
+    const said = Array.from(parts, ([part, text]) => ({ place: placeOf(part), text: norm(text).slice(0, SAID_CHARS) }));
+    saidInRecord.set(area, said);
+    return said;
+  };
+  const FIELDS =
+    'input:not([type=hidden i],[type=checkbox i],[type=radio i],[type=submit i],[type=button i]),textarea,select';
+  /** What it is about: the rows in which it stands, and the card, the dialog or the part of the page around them. */
+  const recordsOf = (element: Element, namesakes: Element[]) => {
+    const rows: Element[] = [];
+    for (let at = closest(element, RECORD); at; at = closest(parentOf(at)!, RECORD)) rows.push(at);
+    let around = namesakes.length > 1 ? rowOf(element, namesakes) : before.dialogOf(element);
+    if (!around) {
+      around = element;
+      for (let at = parentOf(element); at && before.all(at, FIELDS).length === 0; at = parentOf(at)) around = at;
+    }
+    return [...new Set([...rows, around])].map((area) => ({ area, said: saidOf(area) }));
+  };
   const placesOf = (elements: Element[]): Place[] => {
     const groups = Map.groupBy(elements, (element) => `${before.roleOf(element)} ${before.nameOf(element)}`);
     const places = new Map<Element, Place>();
@@ -327,7 +373,8 @@ export const surroundings = (before: Visibility) => {
           ...(isField(element) && { beside: besideOf(element, group) }),
           ...(element === owner && { typedBeside: true }),
         };
-        places.set(element, { same: elements.indexOf(first), around: aroundOf(element, group), ...more });
+        const records = recordsOf(element, group).map(({ area }) => [...saidInRecord.keys()].indexOf(area));
+        places.set(element, { same: elements.indexOf(first), around: aroundOf(element, group), records, ...more });
       }
     }
     return elements.map((element) => places.get(element)!);
@@ -366,7 +413,10 @@ export const surroundings = (before: Visibility) => {
     isInTable,
     ownerAmong,
     markOf,
+    recordsOf,
     placesOf,
+    /** Of all records that were looked at, in that order. */
+    allSaid: () => [...saidInRecord.values()],
     ownersOf,
   };
 };

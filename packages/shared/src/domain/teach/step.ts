@@ -20,6 +20,10 @@ export const targetText = text(BOT_TEACH_TARGET_TEXT_MAX).default('');
 
 const position = () => z.int().min(0).max(10_000);
 
+/** Where in the row, card or dialog of a control a value stood that the person had typed, as to find it. */
+export const TeachBearing = z.object({ place: text(200), how: z.enum(['whole', 'first', 'within']) });
+export type TeachBearing = z.infer<typeof TeachBearing>;
+
 /** The element that a step acted on. */
 export const TeachTarget = z.object({
   role: WebElementRole,
@@ -31,6 +35,7 @@ export const TeachTarget = z.object({
   exactOrdinal: position().nullable().default(null), // the same, with symbols, signs and digits compared, too
   exactTwins: position().nullable().default(null), // how many elements share that exact key
   around: text(20).optional(), // a digest of what tells it from others of its name; missing in older recordings
+  bears: TeachBearing.optional(), // missing in older recordings, too
   typedBeside: z.boolean().optional(), // the person had typed there, and beside no other of its name
   month: text(BOT_TEACH_TARGET_TEXT_MAX).optional(), // above a day in a calendar; missing in older recordings
   credential: z.boolean().default(false),
