@@ -1,12 +1,17 @@
-export type Bearing = 'whole' | 'first' | 'within';
+/** "begun": only a word of the text begins so, as where half a name has found the whole one. */
+export type Bearing = 'whole' | 'first' | 'within' | 'begun';
 
 /** How a text of the page bears a value. An amount is one word: "1250.00" bears no "1250". It also runs in pages, as text. */
-export const bearing = (text: string, isValue: (words: string) => boolean): Bearing | null => {
+export const bearing = (
+  text: string,
+  isValue: (words: string) => boolean,
+  begins: (word: string) => boolean = () => false,
+): Bearing | null => {
   const RUN = 6;
   const words = text.match(/[\p{L}\p{N}\p{M}]+(?:[.,]\p{N}+)*/gu) ?? [];
   if (isValue(words.join(' '))) return 'whole';
   for (const from of words.keys())
     for (let to = from + 1; to <= Math.min(words.length, from + RUN); to++)
       if (isValue(words.slice(from, to).join(' '))) return from === 0 ? 'first' : 'within';
-  return null;
+  return words.some(begins) ? 'begun' : null;
 };

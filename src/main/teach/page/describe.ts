@@ -6,7 +6,8 @@ interface Values {
   mark: string;
   /** Hides them by the mark. */
   mask: (text: string) => string;
-  borneBy: (text: string) => Bearing | null;
+  /** Leaves out what stands in fields of its own. */
+  borneBy: (text: string, own: string[]) => Bearing | null;
 }
 
 /** An element in the page's own words, by the very names that a replay will read, and without what was typed. */
@@ -27,17 +28,18 @@ export const describe = (
 
   /** What tells its record: the typed value in a place where no namesake has one. */
   const bearsOf = (element: Element, namesakes: Element[]) => {
-    const bornAt = (one: Element) =>
-      page.recordsOf(one, namesakes).flatMap((record) => {
-        const own = typed.filter((box) => page.contains(record.area, box)).map((box) => page.heldTextOf(box).trim());
-        return record.said.flatMap(({ place, text }) => {
-          const how = own.some((value) => value && text.includes(value)) ? null : borneBy(text);
-          return how ? [{ place, how }] : [];
+    const borneAt = (one: Element) =>
+      page.recordsOf(one, namesakes).flatMap(({ area, said }) => {
+        const own = typed.filter((box) => page.contains(area, box)).map((box) => page.heldTextOf(box));
+        return said.flatMap(({ place, text }) => {
+          const how = borneBy(text, own);
+          return how && (how !== 'begun' || !place.startsWith('^')) ? [{ place, how }] : [];
         });
       });
-    const others = namesakes.filter((one) => one !== element).flatMap(bornAt);
-    const telling = bornAt(element).filter(({ place }) => !others.some((other) => other.place === place));
-    const [bears] = (['whole', 'first', 'within'] as const).flatMap((how) => telling.filter((one) => one.how === how));
+    const others = namesakes.filter((one) => one !== element).flatMap(borneAt);
+    const telling = borneAt(element).filter(({ place }) => !others.some((other) => other.place === place));
+    const best = (['whole', 'first', 'within', 'begun'] as const).find((how) => telling.some((one) => one.how === how));
+    const bears = telling.find(({ how }) => how === best);
     return bears && { bears };
   };
 

@@ -28,8 +28,9 @@ export const secrets = (page: Prelude) => {
   const asksForCode = (box: Element) => {
     if (!(box instanceof HTMLInputElement)) return false;
     const named = wordsOf(box).trim();
-    // There, "Code" is a product's, and "Check digit" an account's.
-    if (page.isInTable(box)) return /\b(code|codigo)\b/.test(named) && SENT_CODE.test(named);
+    // There, "Code" is a product's, and "Check digit" an account's. In the head of a column, it is looked for.
+    if (page.isInTable(box) || page.closest(box, 'th,[role=columnheader]'))
+      return /\b(code|codigo)\b/.test(named) && SENT_CODE.test(named);
     const words = named || page.flatten(captionIn(box));
     // Of a year, many a site has written the first half already.
     if (!words) return !(/^(19|20)$/.test(box.defaultValue) && /^(19|20)\d\d$/.test(box.value));

@@ -67,6 +67,7 @@ export const RawPageEvent = z.discriminatedUnion('t', [
     edit: TeachEdit.default('filled'),
     joint: TeachStep.shape.joint,
     takenAt: TeachStep.shape.takenAt,
+    form: TeachStep.shape.form,
     again: flag, // this text was reported before, and has been worked on since
     corrects: flag, // the page, or the browser, has called the text wrong that gives way
     refines: flag, // it has only got longer or shorter at its end

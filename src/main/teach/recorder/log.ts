@@ -282,6 +282,7 @@ export class TeachLog {
       edit,
       ...(joint && { joint }),
       ...(event.takenAt !== undefined && { takenAt: event.takenAt }),
+      ...(event.form && { form: event.form }),
       confirm: again?.confirm || event.target.inDialog,
     };
     const step = again ? Object.assign(again, fields) : this.#add({ ...fields, kind: 'type', target });

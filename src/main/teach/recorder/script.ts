@@ -18,6 +18,7 @@ export const teachRecordScript = (echoKey: string): string => `(report) => {
     fieldPlaces: ${pageFunction('fieldPlaces')}(),
     exactKey: ${pageFunction('exactKey', 'teachExactKey')},
     bearing: ${pageFunction('bearing')},
+    formOf: ${pageFunction('formOf')},
     kit: ${pageFunction('echoKit')}(${JSON.stringify(echoKey)}),
   });
 }`;

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { asFieldWrites, isSameAmount } from './amount.ts';
+import { formOf } from '../page/formOf.ts';
+import { asFieldWrites, inForm, isSameAmount } from './amount.ts';
 
 test.each([
   ['3,80', '380', '3.8'],
@@ -32,3 +33,18 @@ test.each([
     expect(isSameAmount(typed, held) ? 'the same' : asFieldWrites(typed, held)).toBe(found);
   },
 );
+
+test.each([
+  ['12.50', '84,5', '84.5'],
+  ['€ 1.250,50', '84.50', '84,5'],
+  ['12.50', '1.234,56', '1234.56'],
+  ['12.50', '1200', '1200'],
+  ['12.50', 'Size 1,5 or so', 'Size 1,5 or so'],
+  ['12', '84,5', '84,5'],
+  ['12/24/2026', '01.02.2027', '02/01/2027'],
+  ['24/12/2026', '01.02.2027', '01/02/2027'],
+  ['2026-12-24', '1.2.2027', '2027-02-01'],
+  ['01/02/2026', '01.02.2027', '01.02.2027'], // nothing tells which is the day
+])('where %j stood while teaching, %j is typed as %j', (taught, text, typed) => {
+  expect(inForm(text, formOf(taught))).toBe(typed);
+});

@@ -38,6 +38,15 @@ export const isSameAmount = (typed: string, held: string): boolean => {
   return amounts.length === 0 || heldAmounts.length === 0 || heldAmounts.some((one) => amounts.includes(one));
 };
 
+/** As the field wrote amounts or days while teaching. */
+export const inForm = (text: string, form = ''): string => {
+  const [days, amounts] = [daysIn(text), amountsIn(text)];
+  const [year = '', month = '', day = ''] = days[0]?.split('-') ?? [];
+  if (days.length === 1 && form.includes('y')) return form.replace('y', year).replace('m', month).replace('d', day);
+  const isOther = amounts.length === 1 && /[.,]\d+\D*$/.test(text) && form.length === 1;
+  return isOther && /([.,])\d+\D*$/.exec(text)?.[1] !== form ? String(amounts[0]).replace('.', form) : text;
+};
+
 /** The same as the field itself writes it; null if it can't be told, or was typed so. */
 export const asFieldWrites = (typed: string, held: string): string | null => {
   const [day] = daysIn(typed);

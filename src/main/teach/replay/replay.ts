@@ -21,7 +21,7 @@ import { targetPhrase } from '../draft/phrases.ts';
 import { sameTarget } from '../recorder/params.ts';
 import { teachStrongTerm } from '../recorder/terms.ts';
 import { teachText } from '../text.ts';
-import { asFieldWrites, isAmount, isSameAmount } from './amount.ts';
+import { asFieldWrites, inForm, isAmount, isSameAmount } from './amount.ts';
 import { confirmationAt, destructiveAt, isAllowed, submits, toggleAt } from './checks.ts';
 import { isMasked, isNamed, type Miss, resolveSuggestion, resolveTeachTarget, type Search } from './resolve.ts';
 import { HandBack, resultOf, type TeachRunResult } from './result.ts';
@@ -287,6 +287,7 @@ export class Replay {
     if (edit === 'changed') throw new HandBack('held-text');
     const text = this.#valueFor(step);
     if (text === null) return;
+    const written = inForm(text, step.form);
     const element = await this.#locate(step);
     const isOfRecord = !this.#page!.scan.fields.some(({ index, isFresh }) => index === element.index && isFresh);
     if (edit === 'replaced' && goesByOrder(step) && isOfRecord) throw new HandBack('ambiguous-target');
@@ -297,11 +298,11 @@ export class Replay {
     }[edit];
     const { finalUrl: url, scan } = this.#page!;
     this.#search = { text, before: this.#opensList(step) ? this.#search.before : scan.elements };
-    await this.#act({ action: 'type', ...this.#listed(element), text: text + (step.takenAt ?? ''), ...how });
+    await this.#act({ action: 'type', ...this.#listed(element), text: written + (step.takenAt ?? ''), ...how });
     if (this.#unsent?.document !== scan.document) this.#unsent = { at: this.#at, url, document: scan.document };
     this.#bound.push(text);
     this.#searched = this.#typed.length > 0 ? '' : text;
-    this.#typed.push({ step, text });
+    this.#typed.push({ step, text: written });
     if (text && step.takenAt !== undefined) await this.#requireTaken(step);
   }
 

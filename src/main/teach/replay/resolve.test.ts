@@ -181,6 +181,9 @@ test.each<[NonNullable<TeachTarget['bears']>['how'], string, number | string]>([
   ['first', 'Ann', 'target-not-found'],
   ['within', 'Ann', 1],
   ['within', 'Bak', 'target-not-found'],
+  ['begun', 'Bak', 0],
+  ['begun', 'Ann', 1],
+  ['begun', 'Zed', 'target-not-found'],
 ])('where a row bore the value as %s, the control of %s is at %s', (how, value, found) => {
   const rows = [
     ['1002', 'Baker GmbH', '84.50'],

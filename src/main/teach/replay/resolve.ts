@@ -3,7 +3,7 @@ import type { TeachBearing, TeachTarget } from '@halvek/shared/domain/teach/step
 import { webPlainText } from '@halvek/shared/domain/web/credentialText';
 import type { WebElement } from '@halvek/shared/domain/web/page';
 import type { WebPageScan } from '../../web/browser/scan.ts';
-import { type Bearing, bearing } from '../page/bearing.ts';
+import { bearing } from '../page/bearing.ts';
 import { BEGUN_NAME, echoKit, TYPED_VALUE_MARK } from '../page/echoKit.ts';
 import { teachExactKey } from '../page/exactKey.ts';
 
@@ -94,11 +94,13 @@ const onlyOne = (elements: WebElement[]): Resolution => (elements.length === 1 ?
  */
 const saidOfRun = ({ place, how }: TeachBearing, { said }: ReplayPage, bound: readonly string[]) => {
   const values = new Set(bound.map(canon).filter(Boolean));
-  const fits = (found: Bearing | null) => found === 'whole' || found === how || (found && how === 'within');
-  const texts = said.map(
-    (parts) =>
-      parts.find((one) => one.place === place && fits(bearing(one.text, (words) => values.has(canon(words)))))?.text,
-  );
+  const halves = how === 'begun' ? [...values].filter((value) => !/\d$/.test(value)) : [];
+  const isBorne = (text: string) => {
+    const begins = (word: string) => halves.some((half) => canon(word).startsWith(half));
+    const found = bearing(text, (words) => values.has(canon(words)), begins);
+    return found && (found === 'whole' || found === how || /within|begun/.test(how));
+  };
+  const texts = said.map((parts) => parts.find((one) => one.place === place && isBorne(one.text))?.text);
   return ({ records }: ReplayPage['places'][number]) => records.map((at) => texts[at]).find(Boolean);
 };
 

@@ -332,11 +332,12 @@ export const surroundings = (before: Visibility) => {
     const parts = new Map<Element, string>();
     for (const text of before.textsIn(area)) {
       let part = parentOf(text)!;
-      if (!text.data.trim() || !before.canBeAuthored(part) || !isDrawn(part)) continue;
+      if (!before.canBeAuthored(part) || !isDrawn(part)) continue;
       while (part !== area && FORMATS.test(tag(part))) part = parentOf(part)!;
       const record = closest(part, RECORD);
       if (record && record !== area && before.contains(area, record)) continue; // another one
-      if (parts.size === SAID_MAX && !parts.has(part)) break;
+      if (!parts.has(part) && !text.data.trim()) continue;
+      if (!parts.has(part) && parts.size === SAID_MAX) break;
       parts.set(part, (parts.get(part) ?? '') + text.data);
     }
     // Of what is no row, only a part may be left once others are filtered out.

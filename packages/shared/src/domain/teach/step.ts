@@ -21,7 +21,7 @@ export const targetText = text(BOT_TEACH_TARGET_TEXT_MAX).default('');
 const position = () => z.int().min(0).max(10_000);
 
 /** Where in the row, card or dialog of a control a value stood that the person had typed, as to find it. */
-export const TeachBearing = z.object({ place: text(200), how: z.enum(['whole', 'first', 'within']) });
+export const TeachBearing = z.object({ place: text(200), how: z.enum(['whole', 'first', 'within', 'begun']) });
 export type TeachBearing = z.infer<typeof TeachBearing>;
 
 /** The element that a step acted on. */
@@ -103,6 +103,7 @@ export const TeachStep = z.object({
   confirmAllowed: z.boolean().default(false), // the person lets the bot do this send step alone
   edit: TeachEdit.optional(), // missing in older recordings
   joint: text(20).optional(), // stands between the old text and the added one: a line break, the mark of a list
+  form: text(5).optional(), // how the field writes amounts or days: the sign before the decimals, or such as "m/d/y"
   takenAt: text(1).optional(), // the page took the text out of the field, at this sign if there was one: it became a label
   presses: text(BOT_TEACH_TARGET_TEXT_MAX).optional(), // the button that Enter pressed
   picks: z.boolean().optional(), // a suggestion for what the step before has typed, which then stood for it
