@@ -38,22 +38,12 @@ export const isSameAmount = (typed: string, held: string): boolean => {
   return amounts.length === 0 || heldAmounts.length === 0 || heldAmounts.some((one) => amounts.includes(one));
 };
 
-/** As the field wrote amounts or days while teaching. */
-export const inForm = (text: string, form = ''): string => {
-  const [days, amounts] = [daysIn(text), amountsIn(text)];
-  const [year = '', month = '', day = ''] = days[0]?.split('-') ?? [];
-  if (days.length === 1 && form.includes('y')) return form.replace('y', year).replace('m', month).replace('d', day);
-  const isOther = amounts.length === 1 && /[.,]\d+\D*$/.test(text) && form.length === 1;
-  return isOther && /([.,])\d+\D*$/.exec(text)?.[1] !== form ? String(amounts[0]).replace('.', form) : text;
-};
-
-/** The same as the field itself writes it; null if it can't be told, or was typed so. */
-export const asFieldWrites = (typed: string, held: string): string | null => {
-  const [day] = daysIn(typed);
-  if (day) return /^\d{4}-/.test(held) ? day : null;
-  const [amount, otherAmount] = amountsIn(typed);
-  // "1250" can also be the keys for 12.50, as they were taught.
-  if (amount === undefined || otherAmount !== undefined || !/[.,]\d+\D*$/.test(typed)) return null;
-  const [, point = /,\d+\D*$/.test(typed) ? '.' : ',', decimals] = /([.,])(\d{1,2})\D*$/.exec(held) ?? [];
-  return (decimals ? amount.toFixed(decimals.length) : String(amount)).replace('.', point);
+/** The same in another form, see `formOf`. A whole number stays: it may be meant as the keys of a field that counts cents. */
+export const inForm = (text: string, form: string): string => {
+  const [[day, otherDay], [amount, otherAmount]] = [daysIn(text), amountsIn(text)];
+  const [year = '', month = '', date = ''] = day?.split('-') ?? [];
+  if (day && !otherDay && form.includes('y')) return form.replace('y', year).replace('m', month).replace('d', date);
+  const [, decimals] = /[.,](\d+)\D*$/.exec(text) ?? [];
+  if (amount === undefined || otherAmount !== undefined || !decimals || !/^[.,]/.test(form)) return text;
+  return amount.toFixed(Math.max(decimals.length, form.length - 1)).replace('.', form[0]!);
 };

@@ -18,10 +18,11 @@ import { fold } from '../../web/elementWindows.ts';
 import type { Pressed } from '../../web/page/contract.ts';
 import type { ActionAsk } from '../../web/targets.ts';
 import { targetPhrase } from '../draft/phrases.ts';
+import { formOf } from '../page/formOf.ts';
 import { sameTarget } from '../recorder/params.ts';
 import { teachStrongTerm } from '../recorder/terms.ts';
 import { teachText } from '../text.ts';
-import { asFieldWrites, inForm, isAmount, isSameAmount } from './amount.ts';
+import { inForm, isAmount, isSameAmount } from './amount.ts';
 import { confirmationAt, destructiveAt, isAllowed, submits, toggleAt } from './checks.ts';
 import { isMasked, isNamed, type Miss, resolveSuggestion, resolveTeachTarget, type Search } from './resolve.ts';
 import { HandBack, resultOf, type TeachRunResult } from './result.ts';
@@ -287,7 +288,7 @@ export class Replay {
     if (edit === 'changed') throw new HandBack('held-text');
     const text = this.#valueFor(step);
     if (text === null) return;
-    const written = inForm(text, step.form);
+    const written = inForm(text, step.form ?? '');
     const element = await this.#locate(step);
     const isOfRecord = !this.#page!.scan.fields.some(({ index, isFresh }) => index === element.index && isFresh);
     if (edit === 'replaced' && goesByOrder(step) && isOfRecord) throw new HandBack('ambiguous-target');
@@ -348,8 +349,8 @@ export class Replay {
     for (const { step, text } of this.#typed.splice(0)) {
       if (step.edit === 'added') continue;
       let held = this.#textIn(step);
-      const again = isSameAmount(text, held) ? null : asFieldWrites(text, held);
-      if (again) {
+      const again = inForm(text, formOf(held) ?? (text.includes(',') ? '.' : ','));
+      if (again !== text && !isSameAmount(text, held)) {
         await this.#act({ action: 'type', ...this.#listed(await this.#locate(step)), text: again, replace: true });
         await this.#leaveBox();
         held = this.#textIn(step);

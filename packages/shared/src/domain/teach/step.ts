@@ -103,7 +103,7 @@ export const TeachStep = z.object({
   confirmAllowed: z.boolean().default(false), // the person lets the bot do this send step alone
   edit: TeachEdit.optional(), // missing in older recordings
   joint: text(20).optional(), // stands between the old text and the added one: a line break, the mark of a list
-  form: text(5).optional(), // how the field writes amounts or days: the sign before the decimals, or such as "m/d/y"
+  form: text(5).optional(), // how the field writes amounts or days: such as ".00" or "m/d/y"
   takenAt: text(1).optional(), // the page took the text out of the field, at this sign if there was one: it became a label
   presses: text(BOT_TEACH_TARGET_TEXT_MAX).optional(), // the button that Enter pressed
   picks: z.boolean().optional(), // a suggestion for what the step before has typed, which then stood for it
