@@ -10,8 +10,11 @@ export const bearing = (
   const RUN = 6;
   const words = text.match(/[\p{L}\p{N}\p{M}]+(?:[.,]\p{N}+)*/gu) ?? [];
   if (isValue(words.join(' '))) return 'whole';
-  for (const from of words.keys())
+  const isNumber = (word: string) => /^\p{N}/u.test(word);
+  const isLaterNumber = (word: string, at: number) => isNumber(word) && words.slice(0, at).some(isNumber); // such as a total
+  for (const [from, word] of words.entries())
     for (let to = from + 1; to <= Math.min(words.length, from + RUN); to++)
-      if (isValue(words.slice(from, to).join(' '))) return from === 0 ? 'first' : 'within';
+      if (!isLaterNumber(word, from) && isValue(words.slice(from, to).join(' ')))
+        return from === 0 ? 'first' : 'within';
   return words.some(begins) ? 'begun' : null;
 };

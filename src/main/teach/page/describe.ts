@@ -32,7 +32,8 @@ export const describe = (
       page.recordsOf(one, namesakes).flatMap(({ area, said }) => {
         const own = typed.filter((box) => page.contains(area, box)).map((box) => page.heldTextOf(box));
         return said.flatMap(({ place, text }) => {
-          const how = borneBy(text, own);
+          const isOneOfMany = said.filter((one) => one.place === place).length > 1; // of a whole list
+          const how = isOneOfMany ? null : borneBy(text, own);
           return how && (how !== 'begun' || !place.startsWith('^')) ? [{ place, how }] : [];
         });
       });

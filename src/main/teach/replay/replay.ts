@@ -301,7 +301,7 @@ export class Replay {
     this.#search = { text, before: this.#opensList(step) ? this.#search.before : scan.elements };
     await this.#act({ action: 'type', ...this.#listed(element), text: written + (step.takenAt ?? ''), ...how });
     if (this.#unsent?.document !== scan.document) this.#unsent = { at: this.#at, url, document: scan.document };
-    this.#bound.push(text);
+    this.#bound.push(text, written);
     this.#searched = this.#typed.length > 0 ? '' : text;
     this.#typed.push({ step, text: written });
     if (text && step.takenAt !== undefined) await this.#requireTaken(step);

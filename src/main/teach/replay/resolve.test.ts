@@ -138,7 +138,7 @@ test.each<[Named, Named[], number | string]>([
 test.each<[string, Named[], number | string]>([
   ['Miller Ltd', ['Home', 'Miller Ltd', 'Miller Ltd & Sons'], 1],
   ['Miller', ['Miller Ltd', 'Miller-Schulze GmbH'], 'ambiguous-target'],
-  ['Miller', ['Create "Miller"'], 'ambiguous-target'],
+  ['Miller', ['Create "Miller"'], 'target-not-found'],
   ['Miller', ['Miller Ltd', 'Millerson Inc'], 0],
   ['Mil', ['Miller Ltd', 'Ana Milton'], 0],
   ['Mil', ['Miller Ltd', 'Milton Inc'], 'ambiguous-target'],
@@ -159,6 +159,7 @@ test.each<[Partial<TeachTarget>, string, string[], number | string]>([
   [{}, '[typed value] € 20', ['Office chair € 35', 'Office chair, blue € 45'], 'ambiguous-target'],
   [{}, '[typed value]', ['Office chair', 'Office chair, blue'], 0],
   [{}, '[typed value]', ['Office chairs'], 'target-not-found'],
+  [{}, '[typed value]', ['Office chair, blue'], 'target-not-found'],
   [{}, '[typed value]…', ['Office chairs'], 0],
   [{}, '[typed value] € 20', ['My office chair € 35'], 'target-not-found'],
   [{}, '#7 [typed value]', ['#8 Office chair'], 0],

@@ -60,12 +60,14 @@ const nameTest = ({ name, role }: TeachTarget, bound: readonly string[]): NameTe
   // Many a row begins with its number.
   const start = before.replace(/^[\d ]+/, '');
   const end = name === BEGUN_NAME ? '' : ' ';
+  const isWhole = name === TYPED_VALUE_MARK; // "Coffee" is no "Coffee table"
   const starts = bound
     .map(foldName)
     .filter(Boolean)
     .map((value) => `${start} ${value}${end}`.trimStart());
   return (element) => {
     const words = `${foldName(element.name)} `;
+    if (isWhole) return starts.includes(words);
     return starts.some((one) => words.startsWith(one) || words.replace(/^[\d ]+/, '').startsWith(one));
   };
 };
@@ -104,14 +106,19 @@ const saidOfRun = ({ place, how }: TeachBearing, { said }: ReplayPage, bound: re
   return ({ records }: ReplayPage['places'][number]) => records.map((at) => texts[at]).find(Boolean);
 };
 
+/** Links to one address are one control. */
+const distinctOf = (elements: WebElement[], places: ReplayPage['places']): WebElement[] => [
+  ...new Map(elements.map((one) => [places[one.index]!.same, one])).values(),
+];
+
 /** For recordings that do not know the words around a control. */
 const isOneOfSeveral = ({ ordinal, exactTwins }: TeachTarget) => ordinal > 0 || (exactTwins ?? 0) > 1;
 /**
  * Of several controls of one name, the one among the very words that stood around it: its place in a list may be that of
- * another record by now. Links to one address are one control.
+ * another record by now.
  */
 const amongNamesakes = (target: TeachTarget, namesakes: WebElement[], { places }: ReplayPage): Resolution => {
-  const distinct = [...new Map(namesakes.map((one) => [places[one.index]!.same, one])).values()];
+  const distinct = distinctOf(namesakes, places);
   if (target.bears && distinct.length === 1) return distinct[0]!;
   const { around = isOneOfSeveral(target) ? null : '' } = target;
   if (around === null) return namesakes.length > 1 ? onlyOne(distinct) : 'ambiguous-target';
@@ -202,33 +209,22 @@ export const resolveSuggestion = (
   { text, before }: Search,
 ): Resolution => {
   const value = foldName(text);
-  const countIn = (all: readonly WebElement[], name: string) =>
+  const countIn = (all: readonly WebElement[], { name }: WebElement) =>
     all.filter((one) => one.role === role && one.name === name).length;
-  const named = elements
-    .filter((element) => element.role === role)
-    .map((element) => ({ element, name: foldName(element.name), same: places[element.index]!.same }))
-    .filter(({ name }) => value && ` ${name}`.includes(` ${value}`));
-  type Candidate = (typeof named)[number];
-  const isExact = ({ name }: Candidate) => name === value;
-  const hasWord = ({ name }: Candidate) => ` ${name} `.includes(` ${value} `);
-  const suggested = named.filter(({ element: { name } }) => countIn(elements, name) > countIn(before, name));
-  const [fitting = []] = [
-    suggested.filter(isExact),
-    suggested.filter(hasWord),
-    suggested.filter(({ name }) => name.startsWith(value)),
-    named.filter(isExact), // many a list is there all the time
-  ].filter((some) => some.length > 0);
-  const [found, ...others] = new Map(fitting.map((one) => [one.same, one])).values();
-  if (!found) return 'target-not-found';
-  /** Many a list shows some before anything is typed, and keeps them among what it finds. */
-  const isBeside = ({ element: { index } }: Candidate) => {
-    const [from, to] = [index, found.element.index].toSorted((a, b) => a - b);
-    return elements.slice(from, to).every((one) => one.role === role);
-  };
-  const hasRival = () => named.some((one) => one.same !== found.same && hasWord(one) && isBeside(one));
-  return others.length > 0 || !found.name.startsWith(value) || (!isExact(found) && hasRival())
-    ? 'ambiguous-target'
-    : found.element;
+  const begins = ({ name }: WebElement) => value !== '' && foldName(name).startsWith(value);
+  const isNew = (one: WebElement) => begins(one) && countIn(elements, one) > countIn(before, one);
+  const lists: WebElement[][] = [[]];
+  for (const one of elements)
+    if (one.role === role) lists.at(-1)!.push(one);
+    else lists.push([]);
+  // Many a list shows some before anything is typed, and keeps them among what it finds.
+  const suggested = lists.filter((list) => list.some(isNew)).flatMap((list) => list.filter(begins));
+  const isExact = ({ name }: WebElement) => foldName(name) === value;
+  const hasWord = ({ name }: WebElement) => foldName(name).startsWith(`${value} `);
+  const all = lists.flat().filter(begins); // many a list is there all the time
+  const fitting = [suggested.filter(isExact), suggested.filter(hasWord), suggested, all.filter(isExact)];
+  const found = fitting.find((some) => some.length > 0);
+  return found ? onlyOne(distinctOf(found, places)) : 'target-not-found';
 };
 
 interface Run {

@@ -314,7 +314,11 @@ export const surroundings = (before: Visibility) => {
     return telling?.(element, namesakes) ?? '?';
   };
   const RECORD = 'tr,[role=row],li,[role=listitem],article,[role=article]';
-  const FORMATS = /^(mark|b|strong|em|i|u)$/; // many a page marks what was searched for
+  /** Many a page marks what was searched for, and be it half a word. */
+  const isHalfWord = (part: Element) =>
+    /^(mark|b|strong|em|i|u|span)$/.test(tag(part)) &&
+    (/[\p{L}\p{N}]$/u.test((get(part, 'previousSibling') as Text | null)?.data ?? '') ||
+      /^[\p{L}\p{N}]/u.test((get(part, 'nextSibling') as Text | null)?.data ?? ''));
   const [SAID_MAX, SAID_CHARS] = [60, 120];
   const placeIn = (area: Element, part: Element): string => {
     const steps: string[] = [];
@@ -333,7 +337,7 @@ export const surroundings = (before: Visibility) => {
     for (const text of before.textsIn(area)) {
       let part = parentOf(text)!;
       if (!before.canBeAuthored(part) || !isDrawn(part)) continue;
-      while (part !== area && FORMATS.test(tag(part))) part = parentOf(part)!;
+      if (part !== area && isHalfWord(part)) part = parentOf(part)!;
       const record = closest(part, RECORD);
       if (record && record !== area && before.contains(area, record)) continue; // another one
       if (!parts.has(part) && !text.data.trim()) continue;
