@@ -46,7 +46,7 @@ export class Answers {
         void read(requestId);
       }, UNREAD_MS).unref();
     });
-    frame.on('detached', () => this.#asked.forEach((_, requestId) => tell(requestId, 'lost')));
+    frame.on('detached', () => this.lose());
     frame.on('Network.loadingFinished', ({ requestId }) => void read(requestId));
     // One that was answered has only lost its reader.
     frame.on('Network.loadingFailed', ({ requestId, canceled }) => {
@@ -58,6 +58,12 @@ export class Answers {
   /** Call it as the request leaves. */
   to(requestId: string, listener: (answer: Answer) => void): void {
     this.#asked.set(requestId, listener);
+  }
+
+  /** The page has gone: of what it has sent, no answer is told any more. */
+  lose(): void {
+    for (const listener of this.#asked.values()) listener('lost');
+    this.#asked.clear();
   }
 
   forget(): void {

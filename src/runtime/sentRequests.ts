@@ -29,11 +29,12 @@ export const requestOf = ({ method, url }: { method: string; url: string }): Sen
 /** Hears what a page sends, while anybody listens. The page can neither see nor fake it. */
 export class SentRequests {
   readonly #page: Session;
+  readonly #answers: Answers;
   readonly #listeners = new Set<(request: SentRequest) => void>();
 
   constructor(page: Session) {
     this.#page = page;
-    const answers = new Answers(page);
+    this.#answers = new Answers(page);
     const sockets = new Map<string, string>();
     const tell = (method: string, url: string, channel: RequestChannel) => {
       const request: SentRequest = { at: Date.now(), method, url, channel };
@@ -48,8 +49,13 @@ export class SentRequests {
     page.on('Network.requestWillBeSent', ({ requestId, type, request: { method, url } }) => {
       if (type === 'CSPViolationReport') return;
       const request = tell(method, url, type === 'Ping' ? 'ping' : 'http');
-      if (isWrite(request)) answers.to(requestId, (answer) => (request.answer = answer));
+      if (isWrite(request)) this.#answers.to(requestId, (answer) => (request.answer = answer));
     });
+  }
+
+  /** It shows another document. */
+  left(): void {
+    this.#answers.lose();
   }
 
   /** Gives a way to end it. */
