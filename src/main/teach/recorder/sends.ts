@@ -88,9 +88,10 @@ export class Sends {
       const showsFormAgain = first !== undefined && step.navigates && !first.leadsOn; // often at another address
       if (step.page !== again.page && !showsFormAgain) return false;
       if (this.#doubtful.get(step)) return true;
-      if (!this.#doubtful.has(step) || !second || second.isRefused) return false;
-      const isSame = first?.method === second.method && first.url === second.url;
-      return !first || first.isRefused || (isSame && second.leadsOn && !first.leadsOn);
+      if (!second || second.isRefused) return false;
+      if (!first) return this.#doubtful.has(step);
+      const isSame = first.method === second.method && first.url === second.url;
+      return first.isRefused || (isSame && second.leadsOn && !first.leadsOn);
     };
     const gone = new Set<TeachStep>();
     for (const [at, step] of steps.entries()) {
