@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { formOf } from '../page/formOf.ts';
-import { inForm, isSameAmount } from './amount.ts';
+import { asTaught, isSameAmount } from './amount.ts';
 
 test.each([
   ['3,80', '380', false],
@@ -18,6 +18,7 @@ test.each([
   ['1.5', '1:30', true],
   ['912345678', '+351 912 345 678', true],
   ['5 boxes of flour', '12', true],
+  ['1007', 'C-1007', true],
   ['12', '', true],
   ['24122026', '24/12/2026', true],
   ['24.12.2026', '12/24/2026', true],
@@ -38,10 +39,12 @@ test.each([
   ['12.50', '1.234', '1.234'],
   ['12.50', 'Size 1,5 or so', 'Size 1,5 or so'],
   ['12', '84,5', '84,5'],
+  ['2.10', '2.9', '2.9'], // as of versions
+  ['1.2.24', '1.2.3', '1.2.3'],
   ['12/24/2026', '01.02.2027', '02/01/2027'],
   ['24/12/2026', '01.02.2027', '01/02/2027'],
   ['2026-12-24', '1.2.2027', '2027-02-01'],
   ['01/02/2026', '01.02.2027', '01.02.2027'], // nothing tells which is the day
 ])('as the field writes %j, %j is %j', (taught, text, typed) => {
-  expect(inForm(text, formOf(taught) ?? '')).toBe(typed);
+  expect(asTaught(text, formOf(taught))).toBe(typed);
 });

@@ -12,7 +12,8 @@ const amountsIn = (text: string): number[] => {
     ...(WHOLE.test(digits) ? [digits.replace(/\D/g, '')] : []),
     ...(WHOLE.test(whole) && !whole.includes(point) ? [`${whole.replace(/\D/g, '')}.${fraction}`] : []),
   ];
-  return readings.map((one) => Number(one) * (/[-−]/.test(before) ? -1 : 1));
+  const isNegative = /(?<!\p{L})[-−]/u.test(before); // "C-1007" is a number of a customer's
+  return readings.map((one) => Number(one) * (isNegative ? -1 : 1));
 };
 
 /** As year, month and day. With dots, the day comes first everywhere; "1/2/2027" is two days. */
@@ -47,3 +48,8 @@ export const inForm = (text: string, form: string): string => {
   if (amount === undefined || otherAmount !== undefined || !decimals || !/^[.,]/.test(form)) return text;
   return amount.toFixed(Math.max(decimals.length, form.length - 1)).replace('.', form[0]!);
 };
+
+const signsOf = (text: string) => text.replace(/[^.,]/g, '');
+/** As the field wrote it while teaching. With the same signs, it stays as it was given: "2.9" and "1.2.10" may be versions. */
+export const asTaught = (text: string, form = ''): string =>
+  signsOf(form) && signsOf(form) === signsOf(text) ? text : inForm(text, form);

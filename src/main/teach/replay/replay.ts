@@ -22,7 +22,7 @@ import { formOf } from '../page/formOf.ts';
 import { sameTarget } from '../recorder/params.ts';
 import { teachStrongTerm } from '../recorder/terms.ts';
 import { teachText } from '../text.ts';
-import { inForm, isAmount, isSameAmount } from './amount.ts';
+import { asTaught, inForm, isAmount, isSameAmount } from './amount.ts';
 import { confirmationAt, destructiveAt, isAllowed, submits, toggleAt } from './checks.ts';
 import { isMasked, isNamed, type Miss, resolveSuggestion, resolveTeachTarget, type Search } from './resolve.ts';
 import { HandBack, resultOf, type TeachRunResult } from './result.ts';
@@ -288,7 +288,7 @@ export class Replay {
     if (edit === 'changed') throw new HandBack('held-text');
     const text = this.#valueFor(step);
     if (text === null) return;
-    const written = inForm(text, step.form ?? '');
+    const written = asTaught(text, step.form);
     const element = await this.#locate(step);
     const isOfRecord = !this.#page!.scan.fields.some(({ index, isFresh }) => index === element.index && isFresh);
     if (edit === 'replaced' && goesByOrder(step) && isOfRecord) throw new HandBack('ambiguous-target');
