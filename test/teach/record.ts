@@ -26,7 +26,7 @@ export const recordIn = async ({ site, runtime }: Browser, html: string) => {
     title: 'Teaching',
     echo: () => log.echoState(),
     onPage: (event) => (reports.push(event), log.page(event)),
-    onNavigate: (at, url) => log.navigation(at, url),
+    onNavigate: (...navigation) => log.navigation(...navigation),
     onRequest: (request) => log.request(request),
     onInput: (at, kind) => log.personInput(at, kind),
     onClosed: () => {},

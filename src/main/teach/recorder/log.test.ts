@@ -119,6 +119,20 @@ test('a press knows what it has sent, but for what the page sends by itself', ()
   expect(last().request).toBeUndefined();
 });
 
+test('a sign of life that came after a press is none of its own', () => {
+  const { log, tell, post } = started();
+  const click = (name: string, at: number) => {
+    log.personInput(at, 'pointer');
+    tell({ t: 'click', target: { role: 'button', name } }, at);
+  };
+  click('Add line', 10_000);
+  for (const at of [11_000, 17_000]) post(at, `${SITE}/alive`);
+  click('Save', 20_000);
+  post(20_100, `${SITE}/orders`);
+  post(23_000, `${SITE}/alive`);
+  expect(log.steps().map(({ request }) => request?.url)).toEqual([undefined, undefined, `${SITE}/orders`]);
+});
+
 test('a text that only gets longer after Enter is one value, unless the page has saved the shorter one', () => {
   for (const [name, hasPosted, params] of [
     ['Item', false, ['item']],

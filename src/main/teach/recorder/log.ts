@@ -69,6 +69,7 @@ export class TeachLog {
   #hasPressed = false;
   /** The steps in frames, with the place of each frame and the number of the last press or key there. */
   readonly #framed: { step: TeachStep; place: number; lastUse: number }[] = [];
+  #loadedAt = -Infinity;
   /** When the page last sent something to the account's site. */
   #wroteAt = -Infinity;
 
@@ -118,7 +119,10 @@ export class TeachLog {
     if (!isWebUrl(url) || url.length > MAX_WEB_URL) return;
     const [before, last] = [this.#currentUrl, this.#list.at(-1)];
     this.#currentUrl = url;
-    if (isNewDocument) for (const framed of this.#framed) framed.place = -1;
+    if (isNewDocument) {
+      this.#loadedAt = at;
+      for (const framed of this.#framed) framed.place = -1;
+    }
     this.#whereOf(at, url); // learns its path
     if (before === null) {
       // The page that was asked for, though the site may have led to its sign-in: a replay is signed in already.
@@ -136,7 +140,7 @@ export class TeachLog {
     if (any && !isWrite(request)) this.#learnPlace(request.url);
     if (!isWrite(request)) return;
     if (any) this.#wroteAt = request.at;
-    this.#sends.wrote({ request, any, inputAt: this.#inputAt }, this.#list);
+    this.#sends.wrote({ request, any, inputAt: Math.max(this.#inputAt, this.#loadedAt) }, this.#list);
   }
 
   #learnPlace(url: string): void {

@@ -16,7 +16,7 @@ interface Write {
   request: SentRequest;
   /** By HTTP to the account's site. All others count only for toggles: pages send beacons and frames all the time. */
   any: boolean;
-  /** When the person had last pressed a key or a button. */
+  /** When the person had last pressed a key or a button, or the page had loaded. */
   inputAt: number;
 }
 
@@ -67,13 +67,20 @@ export class Sends {
   settle(steps: readonly TeachStep[], addressOf: (url: string) => string): TeachStep[] {
     const writes = this.#writes
       .filter(({ any }) => any)
-      .map((write) => ({ ...write.request, to: addressOf(write.request.url), by: this.#senderOf(write, steps) }));
+      .map((write) => {
+        const by = this.#senderOf(write, steps);
+        const isByItself = !by && write.request.at - write.inputAt > TEACH_REQUEST_AFTER_MS;
+        return { ...write.request, to: addressOf(write.request.url), by, isByItself };
+      });
     type Told = (typeof writes)[number];
     const isSame = (one: Told) => (other: Told) => one.method === other.method && one.to === other.to;
     /** Counts and checks are sent without anybody's press, too. */
     const isOfPress = (one: Told) => writes.filter(isSame(one)).every(({ by }) => by);
     const sentBy = (step: TeachStep): (TeachRequest & { isRefused: boolean }) | undefined => {
-      const own = writes.filter(({ by }) => by === step);
+      // What the page also sends without anybody, such as a sign of life, need not come after each press.
+      const own = writes.filter(
+        (one) => one.by === step && !writes.some((other) => other.isByItself && isSame(one)(other)),
+      );
       const first = own.find(isOfPress) ?? own.find(({ at }) => at - step.at <= TEACH_REQUEST_AFTER_MS);
       if (!first) return undefined;
       const { answer } = own.findLast(isSame(first))!; // many a page sends it once more with a fresh key of its session
@@ -114,11 +121,12 @@ export class Sends {
     return steps.findLast((one) => isAct(one) && one.at - at <= TEACH_REQUEST_BEFORE_MS);
   }
 
-  /** What comes later than at once, comes of a press only if the person has done nothing since. */
+  /** What comes later than at once, comes of the last press only, and if the person has done nothing since. */
   #senderOf(write: Write, steps: readonly TeachStep[]): TeachStep | undefined {
     const step = this.#lastActBefore(write, steps);
     if (!step || !isTeachSendStep(step)) return undefined;
-    const limit = write.inputAt <= step.at ? TEACH_UNDO_MS : TEACH_REQUEST_AFTER_MS;
+    const isLast = step === steps.findLast(isAct) && write.inputAt <= step.at;
+    const limit = isLast ? TEACH_UNDO_MS : TEACH_REQUEST_AFTER_MS;
     return write.request.at - step.at <= limit ? step : undefined;
   }
 
