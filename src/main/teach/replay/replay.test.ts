@@ -314,6 +314,19 @@ test.each<[string, ...(Partial<SentRequest> & { afterMs: number })[]]>([
   expect(acts).toHaveLength(status === 'done' ? 2 : 1);
 });
 
+test.each([
+  [2, { request: { method: 'POST', url: ORDERS, afterMs: 0 } }], // such as a search that the page remembers
+  [1, {}], // such as "OK" below an error
+])(
+  'a press that sends nothing ends a run at step %i where the next control comes with it, and has %j',
+  async (atStep, more) => {
+    const request = { method: 'POST', url: `${ORDERS}/search`, afterMs: 0 };
+    const { run } = site(FORM, { late: [{ name: 'Ship' }] });
+    const steps = [click('Save', { ...ALLOWED, request }), click('Ship', { ...ALLOWED, ...more })];
+    expect(await run(skillFile(steps))).toMatchObject({ status: 'handoff', atStep });
+  },
+);
+
 test('the last field is left, unless its text was sent', async () => {
   const lastOf = async (...steps: StepFields[]) => {
     const { acts, run } = site();

@@ -462,6 +462,9 @@ export class Replay {
       await this.#act(ask, vet);
       return;
     }
+    const [next, ...later] = this.#request.file.steps.slice(this.#at + 1);
+    const showsNext = () => Boolean(next?.target) && typeof this.#resolve(next!) !== 'string';
+    const showedNext = showsNext();
     const heard: SentRequest[] = [];
     const stop = await this.#port.hearRequests(this.#request.file.accountId, (request) => heard.push(request));
     try {
@@ -472,6 +475,9 @@ export class Replay {
       while (look() === 'awaited') await this.#pause(SENDING_LOOK_MS);
       await this.#read().catch(() => {}); // it may have led to another site
       const sending = look();
+      // Many a page asks only once for what it then shows, or notes only once that it was read. What the task is for comes later.
+      const mayGoOn = [next, ...later].some((one) => one?.request) && !showedNext && showsNext();
+      if (sending === 'unsent' && mayGoOn) return;
       if (sending !== 'done' && sending !== 'awaited') throw notSent(sending, this.#page!.scan);
     } finally {
       stop();

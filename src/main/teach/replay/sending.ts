@@ -1,6 +1,7 @@
 /** Whether a page sends what it sent while teaching. */
 import type { TeachRequest } from '@halvek/shared/domain/teach/step';
 import type { WebPageScan } from '../../web/browser/scan.ts';
+import type { Answer } from '../../../runtime/answers.ts';
 import type { SentRequest } from '../../../runtime/sentRequests.ts';
 import { fitsPattern } from '../recorder/pages.ts';
 import { HandBack } from './result.ts';
@@ -16,13 +17,14 @@ export type Sending = 'awaited' | 'done' | 'unsent' | 'refused' | 'unanswered';
 
 /** What has become of it, so many ms after the press. */
 export const sendingOf = (taught: TeachRequest, heard: readonly SentRequest[], ms: number): Sending => {
-  const last = heard.findLast(({ method, url }) => method === taught.method && fitsPattern(taught.url, url));
-  const mayCome = ms < taught.afterMs + LATE_MS;
-  if (!last) return mayCome ? 'awaited' : 'unsent';
-  if (!last.answer) return ms < ANSWER_MAX_MS ? 'awaited' : 'unanswered';
-  const showsFormAgain = taught.leadsOn && last.answer === 'taken';
-  if (last.answer !== 'refused' && !showsFormAgain) return 'done';
-  return mayCome ? 'awaited' : 'refused';
+  const isSame = ({ method, url }: SentRequest) => method === taught.method && fitsPattern(taught.url, url);
+  const answers = heard.filter(isSame).map(({ answer }) => answer);
+  const isTaken = (answer?: Answer) =>
+    answer === 'lost' || answer === 'ledOn' || (answer === 'taken' && !taught.leadsOn);
+  if (answers.some(isTaken)) return 'done';
+  if (answers.includes(undefined)) return ms < ANSWER_MAX_MS ? 'awaited' : 'unanswered';
+  if (ms < taught.afterMs + LATE_MS) return 'awaited';
+  return answers.length > 0 ? 'refused' : 'unsent';
 };
 
 export const notSent = (
