@@ -64,31 +64,28 @@ describe.skipIf(lacks('certificates'))('taught and repeated in a real browser', 
     for (const other of ['1250', '104', '1999']) expect(await run(other)).toBe('target-not-found');
   });
 
-  test('an order is opened by its row, ticked or given a number only where it is the one that was asked for', async () => {
+  test.each([
+    ['opened by its row', 'td:nth-child(3)', 'opened 1007'],
+    ['ticked', '[type=checkbox]', 'ticked 1007'],
+    ['given a number', '[aria-label=Count]', '12 of 1007'],
+  ])('an order is %s only where it is the one that was asked for', async (_, act, done) => {
     const rows = ORDERS.map(
       ([no, who, total]) => `<tr class="order" onclick="document.title += 'opened ${no} '" style="cursor: pointer">
         <td><input type="checkbox" aria-label="Select" onclick="event.stopPropagation(); document.title += 'ticked ${no} '">
         <td>${no}<td>${who}<td>${total}`,
     );
     const count = (no = '') => `<td><input aria-label="Count" onchange="document.title += value + ' of ${no} '">`;
-    for (const [act, done] of [
-      ['td:nth-child(3)', 'opened 1007'],
-      ['[type=checkbox]', 'ticked 1007'],
-      ['[aria-label=Count]', '12 of 1007'],
-    ] as const) {
-      const lines = rows.map((row, at) =>
-        act.includes('Count') ? row.replace(/onclick.*/, '>') + count(ORDERS[at]![0]) : row,
-      );
-      const page = `<input aria-label="Search"><table>${lines.join('')}</table>${FILTER}`;
-      const run = await teach(page, async ({ click, type }) => {
-        await click('input');
-        await type('1002');
-        await click(`.order ${act}`);
-        if (act.includes('Count')) await type('50');
-      });
-      expect(await run('1007', '12')).toBe(done);
-      for (const other of ['1250', '104']) expect(await run(other, '12')).toBe('target-not-found');
-    }
+    const isCounted = act.includes('Count');
+    const lines = rows.map((row, at) => (isCounted ? row.replace(/onclick.*/, '>') + count(ORDERS[at]![0]) : row));
+    const page = `<input aria-label="Search"><table>${lines.join('')}</table>${FILTER}`;
+    const run = await teach(page, async ({ click, type }) => {
+      await click('input');
+      await type('1002');
+      await click(`.order ${act}`);
+      if (isCounted) await type('50');
+    });
+    expect(await run('1007', '12')).toBe(done);
+    for (const other of ['1250', '104']) expect(await run(other, '12')).toBe('target-not-found');
   });
 
   test('a person is opened by the link that bears their name in the same place', async () => {
@@ -106,7 +103,7 @@ describe.skipIf(lacks('certificates'))('taught and repeated in a real browser', 
   });
 
   test.each([
-    ['type="number" step="0.01"', '', '3,80', '3.8'],
+    ['type="number" step="0.01"', '', '3,80', '3.80'],
     ['', 'value = (Number(value.replace(/\\D/g, "")) / 100).toFixed(2)', '1200', 'refused'],
     ['', 'value = (Number(value.replace(/\\D/g, "")) / 100).toFixed(2)', '84,5', '84.50'],
     ['onblur="value = new Date(value).toLocaleDateString(`sv`)"', '', '01.02.2027', '2027-02-01'],
