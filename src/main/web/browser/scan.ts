@@ -146,12 +146,14 @@ export const scanPage = async (
   { gallery = 0, places = false, afterAct = false } = {},
 ): Promise<WebPageScan> => {
   const { personSteps } = pane; // first: what they open while the page settles is not what was asked for
-  const awaitsAnswer = () => pane.page().awaitsAnswer;
-  const sample = await settleAndSample(run, limits, signal, afterAct ? awaitsAnswer : undefined);
+  let awaitsAnswer = false;
+  const look = () => (awaitsAnswer = pane.page().awaitsAnswer);
+  const sample = await settleAndSample(run, limits, signal, afterAct ? look : undefined);
+  if (!afterAct) look(); // after a step, what the page asks for once it is still is no part of that
   listed.set(pane, pane.page());
   const scan = Scan.parse(await runPatiently(run, scanScript(gallery, places), signal));
   const { text } = sample;
   const [paneId, personStepsAfter] = [pane.id, pane.personSteps];
-  const more = { stillLoads: stillLoads(sample), awaitsAnswer: awaitsAnswer(), text };
+  const more = { stillLoads: stillLoads(sample), awaitsAnswer, text };
   return { ...scan, paneId, personSteps, personStepsAfter, ...more };
 };
