@@ -38,6 +38,7 @@ test.each(['claude', 'codex', 'gemini'])(
         .map(({ chunk }) => chunk)
         .join('');
     await expect.poll(heard).toContain('Shall I go on?');
+    await expect.poll(heard).toContain(SENTENCE); // Codex draws an answer's last line first, now and then
     expect(heard().split(SENTENCE)).toHaveLength(2); // told once
     expect((await phone.call('pane.scrollback', { paneId })).text).toContain(SENTENCE);
 
