@@ -125,8 +125,15 @@ test('what is typed below a shell just before a password is asked for is the beg
   act(() => void vi.advanceTimersByTime(5000));
   ask('password'); // from a program that has run for long
   expect([field().value, document.activeElement === field()]).toEqual(['', false]);
-  ask(null);
+  type('hunter2');
+  enter();
   expect(field().value).toBe('git sta');
+  type('hun');
+  act(() => void vi.advanceTimersByTime(5000));
+  ask('password'); // far away: who has typed ahead for so long begins anew
+  type('hunter2');
+  enter();
+  expect([field().type, field().value]).toEqual(['textarea', '']);
 });
 
 test('a password that was handed in before this field knew of the question is no command', async () => {

@@ -121,6 +121,10 @@ export function PaneQuickInput({ pane, accent }: PaneQuickInputProps) {
     if (beginOfPassword) setText((now) => now.slice(0, now.lastIndexOf(beginOfPassword)));
   }, [beginOfPassword, setText]);
 
+  /** Who has typed ahead for longer has begun anew once it was asked for. */
+  const forgetBeginOf = (secret: string) =>
+    setText((now) => (secret.startsWith(unsent(now)) ? now.slice(0, now.length - unsent(now).length) : now));
+
   // A number is meant for a choice. The next one would be typed behind it: "2" and "1" answered "21".
   const isRefusedNumber = refusal !== undefined && question !== '' && /^\s*\d+\s*$/.test(text);
   useEffect(() => {
@@ -182,7 +186,13 @@ export function PaneQuickInput({ pane, accent }: PaneQuickInputProps) {
       <div className={`quick ${look}`} onMouseDown={press}>
         {asksPassword ? <Lock className="icon warn" /> : <span className="prompt">❯</span>}
         {asksPassword ? (
-          <PasswordInput paneId={pane.id} begin={beginOfPassword} onTyping={setTyping} {...field} />
+          <PasswordInput
+            paneId={pane.id}
+            begin={beginOfPassword}
+            onTyping={setTyping}
+            onSend={forgetBeginOf}
+            {...field}
+          />
         ) : (
           <Line
             {...field}
@@ -242,13 +252,14 @@ interface PasswordInputProps {
   begin: string;
   /** True while something stands in it that was not sent. */
   onTyping: (isTyping: boolean) => void;
+  onSend: (secret: string) => void;
   autoFocus: boolean;
   onFocus: () => void;
   onBlur: () => void;
 }
 
 /** The password lives in here alone, and ends with the program's question. */
-function PasswordInput({ paneId, begin, onTyping, ...field }: PasswordInputProps) {
+function PasswordInput({ paneId, begin, onTyping, onSend, ...field }: PasswordInputProps) {
   const t = useText();
   const [secret, setSecret] = useState(begin);
   const change = (value: string) => {
@@ -256,6 +267,7 @@ function PasswordInput({ paneId, begin, onTyping, ...field }: PasswordInputProps
     onTyping(value !== '');
   };
   const send = () => {
+    onSend(secret);
     change(''); // an empty one, too: new keys may go without a passphrase
     evu.pane.sendSecret(paneId, secret).catch(() => {}); // the program asks again
     // What is typed from now on is no part of it: the next command, or the password once more.
