@@ -112,7 +112,10 @@ test('what is typed below a shell just before a password is asked for is the beg
   field().focus();
   type('sudo make');
   enter();
-  type('sudo makehun'); // the command counts as accepted only later
+  type('sudo makehu'); // the command counts as accepted only later
+  act(() => void vi.advanceTimersByTime(1500));
+  type('sudo makehun');
+  act(() => void vi.advanceTimersByTime(1500)); // a slow hand, and a slow "ssh"
   ask('password');
   expect([field().type, field().value, document.activeElement]).toEqual(['password', 'hun', field()]);
   await act(async () => answer(true));
@@ -130,7 +133,7 @@ test('what is typed below a shell just before a password is asked for is the beg
   expect(field().value).toBe('git sta');
   type('hun');
   act(() => void vi.advanceTimersByTime(5000));
-  ask('password'); // far away: who has typed ahead for so long begins anew
+  ask('password'); // who has waited for it begins anew
   type('hunter2');
   enter();
   expect([field().type, field().value]).toEqual(['textarea', '']);

@@ -41,7 +41,7 @@ const onEnter = (act: () => void) => (event: KeyboardEvent) => {
   act();
 };
 
-/** Who begins to type so shortly before a password is asked for knows that it will be. */
+/** Who is typing when a password is asked for goes on with it, as in any terminal. What stood so long is a draft. */
 const AHEAD_MS = 2000;
 
 /** By path: what is on its way is sent once, also when its field has gone and come back meanwhile. */
@@ -101,12 +101,12 @@ export function PaneQuickInput({ pane, accent }: PaneQuickInputProps) {
   };
   const { submit, sending, unsent } = useSendOnce(text, setText, deliver, draftId, isShell);
 
-  /** What is being typed was begun a moment ago. */
+  /** The last letter was typed a moment ago. */
   const [isFresh, setFresh] = useState(false);
   useEffect(() => {
     const timer = isFresh ? setTimeout(setFresh, AHEAD_MS, false) : undefined;
     return () => clearTimeout(timer);
-  }, [isFresh]);
+  }, [isFresh, text]);
   const [askedPassword, setAskedPassword] = useState(asksPassword);
   const [beginOfPassword, setBeginOfPassword] = useState('');
   if (askedPassword !== asksPassword) {
@@ -121,7 +121,7 @@ export function PaneQuickInput({ pane, accent }: PaneQuickInputProps) {
     if (beginOfPassword) setText((now) => now.slice(0, now.lastIndexOf(beginOfPassword)));
   }, [beginOfPassword, setText]);
 
-  /** Who has typed ahead for longer has begun anew once it was asked for. */
+  /** Who had typed the begin of it, and waited for the question, has typed it anew. */
   const forgetBeginOf = (secret: string) =>
     setText((now) => (secret.startsWith(unsent(now)) ? now.slice(0, now.length - unsent(now).length) : now));
 
@@ -204,7 +204,7 @@ export function PaneQuickInput({ pane, accent }: PaneQuickInputProps) {
             aria-invalid={refusal !== undefined}
             value={text}
             onChange={({ currentTarget: { value } }) => {
-              if (isShell && !unsent(text)) setFresh(true);
+              if (isShell) setFresh(true);
               change(value);
               setTyping(value !== '');
             }}
