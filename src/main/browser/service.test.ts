@@ -62,7 +62,11 @@ const pages: Record<string, string> = {
     document.querySelector('button').onclick = async () => {
       await fetch('/save', { method: 'POST', body: JSON.stringify({ text: editor.innerText }) });
       location.href = '/other';
-    }</script>`,
+    };
+    navigation.onnavigate = (event) => {
+      const { pathname } = new URL(event.destination.url);
+      if (pathname === '/post/help') event.intercept({ handler: async () => void (document.title = 'Help') });
+    }</script><a href="/post/help" ${at(0, 400)}>Help</a>`,
   '/greets': '<title>Greets</title><script>alert("Too early"); setTimeout(alert, 500, "Welcome!")</script>',
   '/form': `<title>Form</title><form onsubmit="document.title = 'sent'; return false">
     <input ${at(0, 0)}><textarea ${at(0, 100)}></textarea></form>`,
@@ -334,6 +338,8 @@ test('a link asks before it costs a text that "Back" does not bring back', async
 
   await press(220);
   await typeAsPerson(view, 'A long text');
+  await press(420); // the page shows that itself
+  await expect.poll(() => pane.state.title).toBe('Help');
   await press(120);
   await expect.poll(() => pane.state.question).toMatchObject({ kind: 'leave' });
   await pane.answer(pane.state.question!.id, false);

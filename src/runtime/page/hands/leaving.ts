@@ -20,12 +20,21 @@ export const leaving = (touch: (what: Touch) => void, losesText: () => boolean) 
     window.dispatchEvent(event);
     return event.defaultPrevented || event.returnValue !== '';
   };
+  /** The page itself shows what it leads to, and stays. Only the refusal to scroll there already tells. */
+  const isIntercepted = (event: NavigateEvent) => {
+    try {
+      event.scroll();
+    } catch (error) {
+      return /before commit/.test(String(error));
+    }
+    return true;
+  };
   const onNavigate = (event: NavigateEvent) => {
     const { destination, navigationType, canIntercept, cancelable, defaultPrevented } = event;
     const stays = destination.sameDocument || event.downloadRequest !== null || !/^https?:/.test(destination.url);
     const isAsked = mayGo;
     mayGo = false;
-    if (isAsked || stays || !cancelable || defaultPrevented || event.formData) return;
+    if (isAsked || stays || !cancelable || defaultPrevented || event.formData || isIntercepted(event)) return;
     // Another site can have a worker, too. On its own, a page without one is asked by the browser.
     const isObjecting = (hasWorker || !canIntercept) && navigator.userActivation.hasBeenActive && objects();
     // A script may lead on because it has just sent the text.
