@@ -239,7 +239,7 @@ export function SquadBuilder({ base, editing, onBack }: SquadBuilderProps) {
           <Button size="md" onClick={onBack}>
             {t('squads.cancel')}
           </Button>
-          {isChanged && <DiscardButton size="md" disabled={saving} onDiscard={forget} />}
+          {isChanged && <DiscardButton size="md" changesSaved={editing} disabled={saving} onDiscard={forget} />}
         </div>
       </footer>
     </>

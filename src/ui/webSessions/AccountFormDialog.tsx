@@ -87,7 +87,9 @@ export function AccountFormDialog({ account, onClose }: { account: WebAccount | 
   };
   const footer = (
     <>
-      {isChanged && <DiscardButton className="mr-auto" disabled={busy} onDiscard={forget} />}
+      {isChanged && (
+        <DiscardButton className="mr-auto" changesSaved={Boolean(account)} disabled={busy} onDiscard={forget} />
+      )}
       <Button disabled={busy} onClick={onClose}>
         {t('webSessions.form.cancel')}
       </Button>

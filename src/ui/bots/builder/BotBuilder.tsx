@@ -90,7 +90,7 @@ export function BotBuilder({ bot: edited, prefill }: { bot: Bot | undefined; pre
         <h2 ref={takeLostFocus} tabIndex={-1} className="cut outline-none">
           {edited ? t('bots.builder.titleEdit', { name: edited.name }) : t('bots.builder.titleNew')}
         </h2>
-        {isDirty && <span className="dim cut text-11">{t('bots.builder.dirty')}</span>}
+        {isDirty && <span className="dim cut text-11">{t('common.changed')}</span>}
         <span className="grow" />
         <Button disabled={saving !== null} onClick={() => guardedNav(cancelBuilder)}>
           {t('bots.builder.cancel')}

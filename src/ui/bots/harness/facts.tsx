@@ -127,7 +127,7 @@ function FactEditor({ place, fact, busy, onSave, onClose }: FactProps) {
         <KindSelect value={kind} onChange={(chosen) => change({ kind: chosen })} />
         <Counter text={text} />
         <span className="grow" />
-        {isChanged && <DiscardButton disabled={busy} onDiscard={forget} />}
+        {isChanged && <DiscardButton changesSaved disabled={busy} onDiscard={forget} />}
         <Button onClick={onClose}>{t('bots.harness.fact.cancel')}</Button>
         <Button variant="primary" disabled={busy || text === ''} onClick={save}>
           {t('bots.harness.fact.save')}

@@ -188,7 +188,7 @@ function EntityForm({ place, entity, playbook, busy, onSave, onDelete }: FormPro
         <Button variant="primary" type="submit" disabled={!canSave}>
           {t('bots.journey.detail.save')}
         </Button>
-        {patch && <DiscardButton disabled={busy} onDiscard={forget} />}
+        {patch && <DiscardButton changesSaved disabled={busy} onDiscard={forget} />}
         <Button variant="outline" disabled={busy || isOptedOut} onClick={() => void onSave({ status: 'opted_out' })}>
           <Ban className="icon" />
           {t('bots.journey.detail.optOut')}

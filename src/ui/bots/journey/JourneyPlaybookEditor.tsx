@@ -62,7 +62,7 @@ export function JourneyPlaybookEditor({ place, journey: { playbook, counts }, on
   const footer = (
     <>
       {isChanged && draftIsDirty(draft, playbook) && (
-        <DiscardButton className="mr-auto" disabled={busy} onDiscard={forget} />
+        <DiscardButton className="mr-auto" changesSaved disabled={busy} onDiscard={forget} />
       )}
       <Button disabled={busy} onClick={onClose}>
         {t('bots.journey.playbook.cancel')}

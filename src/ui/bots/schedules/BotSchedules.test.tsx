@@ -239,6 +239,7 @@ test('what was written on a card waits while another one shows', async () => {
   await waitFor(() => expect(screen.getByLabelText('Notes')).toHaveProperty('value', ''));
   await press('Ana');
   await screen.findByDisplayValue('Call on Monday');
+  screen.getByText('Unsaved changes');
   await press('Save');
   await waitFor(() => expect(screen.queryByText('Discard changes')).toBeNull());
   expect(inputs('bots:journeyEntityUpdate')).toMatchObject([{ entityId: 'Ana', patch: { notes: 'Call on Monday' } }]);

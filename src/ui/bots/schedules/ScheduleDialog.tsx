@@ -77,7 +77,9 @@ export function ScheduleDialog({ botId, schedule, onClose }: ScheduleDialogProps
 
   const footer = (
     <>
-      {isChanged && <DiscardButton className="mr-auto" disabled={busy} onDiscard={forget} />}
+      {isChanged && (
+        <DiscardButton className="mr-auto" changesSaved={Boolean(schedule)} disabled={busy} onDiscard={forget} />
+      )}
       <Button disabled={busy} onClick={onClose}>
         {t('bots.schedules.form.cancel')}
       </Button>

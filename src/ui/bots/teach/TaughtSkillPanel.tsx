@@ -85,6 +85,7 @@ function SkillSheet({ skill, onStored, head }: SkillSheetProps) {
           </span>
           {dirty && (
             <DiscardButton
+              changesSaved
               disabled={busy}
               onDiscard={() => {
                 forget();

@@ -146,7 +146,6 @@ export const bots = {
     saving: 'Saving…',
     saved: 'Saved',
     cancel: 'Cancel',
-    dirty: 'Unsaved changes',
     saveError: "Couldn't save this bot. Check your connection and try again.",
     delete: 'Delete bot',
     section: {

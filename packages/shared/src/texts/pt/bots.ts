@@ -148,7 +148,6 @@ export const bots: Translation<typeof en> = {
     saving: 'Salvando…',
     saved: 'Salvo',
     cancel: 'Cancelar',
-    dirty: 'Alterações não salvas',
     saveError: 'Não foi possível salvar este bot. Verifique sua conexão e tente novamente.',
     delete: 'Excluir bot',
     section: {
