@@ -38,6 +38,8 @@ const asksToSignIn = ({ responseStatusCode, responseHeaders = [] }: Protocol.Fet
 
 /** Which documents a page and its frames get, and which files of this computer. */
 export class PageRequests {
+  /** The page waits for the answer of its next site. It has been left for that, and answers nothing itself until then. */
+  isOnItsWay = false;
   readonly #parts: Parts;
   /** Where the app has sent the page last. */
   #sentTo = '';
@@ -93,6 +95,9 @@ export class PageRequests {
       this.#document = frame.loaderId;
       if (type !== 'BackForwardCacheRestore' && isLocal(frame.url)) this.#files.set(frame.loaderId, frame.url);
     });
+    page.on('Page.frameStoppedLoading', ({ frameId }) => {
+      if (frameId === pageId) this.isOnItsWay = false;
+    });
     const decide = (paused: Protocol.Fetch.RequestPausedEvent, by: Session) =>
       void this.#decide(paused, allowNavigation, by).catch(ignoreGone);
     page.on('Fetch.requestPaused', (paused) => decide(paused, page));
@@ -123,6 +128,7 @@ export class PageRequests {
     else if (!redirectedRequestId) downloads.asked(frameId);
 
     const mainFrame = frameId === pageId;
+    if (mainFrame) this.isOnItsWay = false;
     // The page stays as it was; but a frame without an error page would keep its page loading for ever.
     const errorReason = mainFrame ? 'Aborted' : 'BlockedByClient';
     const refuse = () => session.send('Fetch.failRequest', { requestId, errorReason });
@@ -142,7 +148,10 @@ export class PageRequests {
     if (isDocument && !allowNavigation({ url, method, mainFrame, opensWindow, by })) return refuse();
     if (objects && !(await mayLeave())) return refuse();
     if (sendsAgain && !(await questions.mayGo('resend', fromView(request.url)))) return refuse();
-    if (!isLocal(request.url)) return goOn();
+    if (!isLocal(request.url)) {
+      this.isOnItsWay ||= isDocument && mainFrame;
+      return goOn();
+    }
     const asker = this.#files.get(this.#document);
     const isAsked = isOurs && isDocument;
     if (!isAsked && asker === undefined) return refuse();

@@ -20,7 +20,7 @@ import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { withoutMenu } from '../../../test/support/menu.ts';
 import { clickAsPerson, typeAsPerson, viewsOf } from '../../../test/support/person.ts';
 import { Runtime } from '../../runtime/runtime.ts';
-import type { Writer } from '../../runtime/hands.ts';
+import { STUCK_MS, type Writer } from '../../runtime/hands.ts';
 import type { View } from '../../runtime/view.ts';
 import type { Window } from '../../runtime/window.ts';
 import { browserHandlers } from './handlers.ts';
@@ -347,6 +347,31 @@ test('a link asks before it costs a text that "Back" does not bring back', async
   await press(320); // sends it, and leads on
   await expect.poll(() => pane.state.title).toBe('Other');
   expect(pane.state.question).toBeNull();
+});
+
+test('"Back" leads at once from a page that waits for a slow site, and asks again once that has been stopped', async () => {
+  const pane = await open('/shop');
+  onTestFinished(() => router.close(pane.id));
+  await pane.load(`${address}/post`);
+  const view = views.at(-1)!;
+  await expect.poll(() => inPage(pane, `document.querySelector('[contenteditable]') !== null`)).toBe(true);
+  await clickAsPerson(view, 50, 220);
+  await typeAsPerson(view, 'A long text');
+  const leadToSlowSite = async () => {
+    await inPage(pane, `location.assign('/slow')`);
+    await expect.poll(() => prepared.pop()).toBeDefined();
+  };
+  await leadToSlowSite();
+  await view.stop();
+  await pane.move('back');
+  await expect.poll(() => pane.state.question).toMatchObject({ kind: 'leave' });
+  await pane.answer(pane.state.question!.id, false);
+
+  await leadToSlowSite();
+  const begun = performance.now();
+  await pane.move('back');
+  await expect.poll(() => pane.state.title).toBe('Shop');
+  expect(performance.now() - begun).toBeLessThan(2 * STUCK_MS); // the page itself answers nothing now
 });
 
 test('a page that objects is asked also where a service worker gives the next one', async () => {
