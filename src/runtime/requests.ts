@@ -85,6 +85,7 @@ export class PageRequests {
     page.on('Page.frameStartedNavigating', ({ frameId, loaderId, navigationType: type }) => {
       if (frameId !== pageId || /sameDocument$/i.test(type)) return;
       questions.begins();
+      this.isOnItsWay = true;
       this.#repeats = /^re(load|storeWithPost)/i.test(type);
       if (!this.#repeats) this.#isWorkersForm = this.#sendsForm;
       this.#sendsForm = false;
@@ -92,6 +93,7 @@ export class PageRequests {
     });
     page.on('Page.frameNavigated', ({ frame, type }) => {
       if (frame.id !== pageId) return;
+      this.isOnItsWay = false;
       this.#document = frame.loaderId;
       if (type !== 'BackForwardCacheRestore' && isLocal(frame.url)) this.#files.set(frame.loaderId, frame.url);
     });
