@@ -247,7 +247,7 @@ export class Replay {
     const element = await this.#locate(step);
     const before = step.picks ? this.#search.before : this.#page!.scan.elements;
     const toggle = this.#isOnlyMarked(step, element) ? null : toggleAt(step, element);
-    if (toggle === 'set') return this.#closeList(element);
+    if (toggle === 'set') return;
     if (confirmationAt(step, element, this.#page!.scan)) throw new HandBack('confirmation');
     if (toggle === 'unknown') throw new HandBack('toggle-state', { message: TOGGLE_UNKNOWN });
     await this.#send(step, { action, ...this.#listed(element) }, (pressed) => this.#vet(step, element, pressed));
@@ -272,15 +272,6 @@ export class Replay {
     const lists = elements.flatMap((one) => (one.role === 'select' ? { index: one.index, text: one.name } : []));
     const shown = [...lists, ...fixed].filter(({ index }) => openLists.length === 0 || openLists.includes(index));
     return !shown.some(({ text }) => fold(text).includes(fold(element.name)));
-  }
-
-  /** An option that is taken closes its list. One that was chosen already leaves it open, over what comes next. */
-  async #closeList({ index }: WebElement): Promise<void> {
-    const { isInList, options } = this.#page!.scan;
-    if (!options.includes(index) || !isInList) return;
-    const next = this.#request.file.steps[this.#at + 1];
-    const goesOnThere = next?.kind === 'press' || (next?.target?.role === 'button' && next.target.checked !== null);
-    if (next && !goesOnThere) await this.#act({ action: 'press', key: 'Escape' });
   }
 
   async #type(step: TeachStep): Promise<void> {
