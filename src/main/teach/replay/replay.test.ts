@@ -5,6 +5,7 @@ import type { SentRequest } from '../../../runtime/sentRequests.ts';
 import { WebSessionError } from '../../state/core/errors.ts';
 import { answerLost } from '../../web/browser/refusals.ts';
 import type { Pressed } from '../../web/page/contract.ts';
+import type { WebListing } from '../../web/toolPort.ts';
 import { click, skillFile, skillSummary, type StepFields, typing } from '../testSkills.ts';
 import { teachTools } from '../tools.ts';
 import { TeachExecutor } from './queue.ts';
@@ -78,7 +79,6 @@ const site = (
         refused: [],
         isInList: false,
         options: [],
-        links: [],
         places,
         said: [],
         frameNames: Date.now() - begun >= framesAfterMs ? frameNames : [],
@@ -86,7 +86,7 @@ const site = (
         truncated,
         personSteps: 0,
       },
-    };
+    } as unknown as WebListing;
   };
   let onRequest: ((request: SentRequest) => void) | undefined;
   const executor = new TeachExecutor({

@@ -6,17 +6,17 @@ import {
 } from '@halvek/shared/domain/teach/skill';
 import { goesByOrder, isOnTheWay, isTeachSendStep, type TeachStep } from '@halvek/shared/domain/teach/step';
 import { WEB_ERROR_CODES as CODES } from '@halvek/shared/domain/web/guards';
-import type { WebElement, WebPageElements } from '@halvek/shared/domain/web/page';
+import type { WebElement } from '@halvek/shared/domain/web/page';
 import { cutText, own } from '@halvek/shared/values';
 import type { SentRequest } from '../../../runtime/sentRequests.ts';
 import { DomainError } from '../../common/domainError.ts';
 import { WebSessionError } from '../../state/core/errors.ts';
 import type { WebCaller } from '../../web/access.ts';
-import type { WebPageScan } from '../../web/browser/scan.ts';
 import { isObscured, PersonTypesError } from '../../web/browser/refusals.ts';
 import { fold } from '../../web/elementWindows.ts';
 import type { Pressed } from '../../web/page/contract.ts';
 import type { ActionAsk } from '../../web/targets.ts';
+import type { WebListing, WebSessionToolPort } from '../../web/toolPort.ts';
 import { targetPhrase } from '../draft/phrases.ts';
 import { formOf } from '../page/formOf.ts';
 import { sameTarget } from '../recorder/params.ts';
@@ -29,43 +29,8 @@ import { HandBack, resultOf, type TeachRunResult } from './result.ts';
 import { notSent, sendingOf } from './sending.ts';
 import { isSecretStep, loginBlocks } from './signIn.ts';
 
-/** What is numbered for a bot are at most 60 controls; `scan` has them all. */
-type Page = WebPageElements & {
-  takeNewText: () => string | null;
-  scan: Pick<
-    WebPageScan,
-    | 'document'
-    | 'elements'
-    | 'captions'
-    | 'fields'
-    | 'fixed'
-    | 'lists'
-    | 'openLists'
-    | 'options'
-    | 'places'
-    | 'said'
-    | 'frameNames'
-    | 'focusedIndex'
-    | 'isInList'
-    | 'refused'
-    | 'truncated'
-    | 'personSteps'
-  >;
-};
-
-/** What a replay needs of the web tool port. */
-export interface TeachWebPort {
-  /** Keeps other bots from the account's window until the work ends: they would lead it elsewhere between two steps. */
-  alone<T>(caller: WebCaller, accountId: string, work: () => Promise<T>): Promise<T>;
-  elements(
-    caller: WebCaller,
-    ask: { accountId: string; url?: string; from?: number; leaveUnsaved: true; places: true },
-  ): Promise<Page>;
-  act(caller: WebCaller, ask: ActionAsk & { accountId: string; stateToken: string }): Promise<Page>;
-  leaveField(caller: WebCaller, accountId: string): Promise<Page>;
-  /** What the page sends from now on. Gives a way to end it. */
-  hearRequests(accountId: string, listener: (request: SentRequest) => void): Promise<() => void>;
-}
+/** What a replay needs of the web tool port. A page's list numbers at most 60 controls; its `scan` has them all. */
+export type TeachWebPort = Pick<WebSessionToolPort, 'alone' | 'elements' | 'act' | 'leaveField' | 'hearRequests'>;
 
 export interface TeachRunRequest {
   file: TaughtSkillFile;
@@ -130,7 +95,7 @@ export class Replay {
   readonly #passedOver: { atStep: number; name: string }[] = [];
   /** The position of the step that is under way. */
   #at = 0;
-  #page: Page | undefined;
+  #page: WebListing | undefined;
   /** How many there were when the run itself had gone to its page. */
   #personSteps: number | undefined;
   /** The position of the first step whose text is still to be sent, and the document that holds it. */
@@ -317,7 +282,7 @@ export class Replay {
     if (isDisabled || mayChange) await this.#leaveBox();
   }
 
-  #leaveBox(): Promise<Page> {
+  #leaveBox(): Promise<WebListing> {
     return this.#call(() => this.#port.leaveField(this.#caller, this.#request.file.accountId));
   }
 
@@ -557,7 +522,7 @@ export class Replay {
   }
 
   /** The page as it is, then as it settles. */
-  async *#looksHere(): AsyncGenerator<Page> {
+  async *#looksHere(): AsyncGenerator<WebListing> {
     yield this.#current();
     for (let round = 0; round < SETTLE_REREADS; round++) {
       await this.#pause(SETTLE_DELAY_MS);
@@ -566,28 +531,28 @@ export class Replay {
   }
 
   /** The same, then further down. */
-  async *#looks(): AsyncGenerator<Page> {
+  async *#looks(): AsyncGenerator<WebListing> {
     yield* this.#looksHere();
     for (let round = 0; round < SCROLL_ROUNDS && this.#page?.scan.truncated; round++)
       yield this.#act({ action: 'scroll', deltaY: SCROLL_PX });
   }
 
   /** Once the page has had that time, or at least that to settle. */
-  async #readAfter(ms: number): Promise<Page> {
+  async #readAfter(ms: number): Promise<WebListing> {
     await this.#pause(Math.max(ms, SETTLE_REREADS * SETTLE_DELAY_MS));
     return this.#read();
   }
 
-  async #current(): Promise<Page> {
+  async #current(): Promise<WebListing> {
     return this.#page ?? this.#read();
   }
 
-  #read(ask: { url?: string; from?: number } = {}): Promise<Page> {
+  #read(ask: { url?: string; from?: number } = {}): Promise<WebListing> {
     const { accountId } = this.#request.file;
     return this.#call(() => this.#port.elements(this.#caller, { accountId, ...ask, leaveUnsaved: true, places: true }));
   }
 
-  async #act(ask: ActionAsk, vet: (pressed: Pressed) => void = () => {}): Promise<Page> {
+  async #act(ask: ActionAsk, vet: (pressed: Pressed) => void = () => {}): Promise<WebListing> {
     const { accountId } = this.#request.file;
     const { stateToken, finalUrl, scan } = this.#page!;
     // The same controls may belong to another chat by now, or to another record.
@@ -603,7 +568,7 @@ export class Replay {
   }
 
   /** Another bot, or a check of the session, may hold the account's browser for a moment. */
-  async #call(ask: () => Promise<Page>): Promise<Page> {
+  async #call(ask: () => Promise<WebListing>): Promise<WebListing> {
     for (let retries = 0; ; retries++) {
       try {
         this.#page = await this.#bounded(ask);
