@@ -12,6 +12,7 @@ import type { SentRequest } from '../../../runtime/sentRequests.ts';
 import { DomainError } from '../../common/domainError.ts';
 import { WebSessionError } from '../../state/core/errors.ts';
 import type { WebCaller } from '../../web/access.ts';
+import type { WebPageScan } from '../../web/browser/scan.ts';
 import { isObscured, PersonTypesError } from '../../web/browser/refusals.ts';
 import { fold } from '../../web/elementWindows.ts';
 import type { Pressed } from '../../web/page/contract.ts';
@@ -246,8 +247,8 @@ export class Replay {
     if (text === null) return;
     const written = asTaught(text, step.form);
     const element = await this.#locate(step);
-    const isOfRecord = !this.#page!.scan.fields.some(({ index, isFresh }) => index === element.index && isFresh);
-    if (edit === 'replaced' && goesByOrder(step) && isOfRecord) throw new HandBack('ambiguous-target');
+    if (edit === 'replaced' && goesByOrder(step) && !this.#fieldOf(step)?.isFresh)
+      throw new HandBack('ambiguous-target');
     const how = {
       filled: { replace: true, onlyIfEmpty: true },
       replaced: { replace: true },
@@ -291,11 +292,11 @@ export class Replay {
     const { focusedIndex, elements } = this.#page!.scan;
     if (!this.#unsent || elements[focusedIndex ?? -1]?.role !== 'textbox') return;
     const last = this.#request.file.steps[this.#at]!;
-    const isThere = last.kind === 'type' && this.#holdsText(last);
+    const isThere = last.kind === 'type' && this.#fieldOf(last)?.isEmpty === false;
     const shownBefore = this.#timesShown();
     await this.#leaveBox();
     await this.#requireAmounts();
-    if (!isThere || this.#holdsText(last) !== false) return;
+    if (!isThere || !this.#fieldOf(last)?.isEmpty) return;
     const isLabel = this.#timesShown() > shownBefore; // many a field of names or tags takes them so
     if (!isLabel) throw new HandBack('refused', { message: EMPTIED });
   }
@@ -304,12 +305,12 @@ export class Replay {
   async #requireAmounts(): Promise<void> {
     for (const { step, text } of this.#typed.splice(0)) {
       if (step.edit === 'added') continue;
-      let held = this.#textIn(step);
+      let held = this.#fieldOf(step)?.text ?? '';
       const again = inForm(text, formOf(held) ?? (text.includes(',') ? '.' : ','));
       if (again !== text && !isSameAmount(text, held)) {
         await this.#act({ action: 'type', ...this.#listed(await this.#locate(step)), text: again, replace: true });
         await this.#leaveBox();
-        held = this.#textIn(step);
+        held = this.#fieldOf(step)?.text ?? '';
       }
       if (isSameAmount(text, held)) continue;
       const message = `The page has made "${held}" of "${text}" in ${targetPhrase(step.target)}. Correct that first.`;
@@ -317,9 +318,10 @@ export class Replay {
     }
   }
 
-  #textIn(step: TeachStep): string {
+  /** undefined where it is gone. */
+  #fieldOf(step: TeachStep): WebPageScan['fields'][number] | undefined {
     const box = this.#resolve(step);
-    return (typeof box !== 'string' && this.#page!.scan.fields.find(({ index }) => index === box.index)?.text) || '';
+    return typeof box === 'string' ? undefined : this.#page!.scan.fields.find(({ index }) => index === box.index);
   }
 
   /** How many controls name what was typed last, or stand beside it. */
@@ -329,16 +331,9 @@ export class Replay {
     return words.filter((some) => fold(some).includes(fold(this.#search.text))).length;
   }
 
-  /** null where its field is gone. */
-  #holdsText(step: TeachStep): boolean | null {
-    const box = this.#resolve(step);
-    if (typeof box === 'string') return null;
-    return this.#page!.scan.fields.some(({ index, isEmpty }) => index === box.index && !isEmpty);
-  }
-
   /** Such a text counts for nothing before the page has taken it out of its field. */
   async #requireTaken(step: TeachStep): Promise<void> {
-    for await (const _ of this.#looks()) if (!this.#holdsText(step)) return;
+    for await (const _ of this.#looks()) if (this.#fieldOf(step)?.isEmpty !== false) return;
     throw new HandBack('refused', { message: NOT_TAKEN });
   }
 
@@ -521,18 +516,13 @@ export class Replay {
     return null;
   }
 
-  /** The page as it is, then as it settles. */
-  async *#looksHere(): AsyncGenerator<WebListing> {
+  /** The page as it is, as it settles, and then further down. */
+  async *#looks(): AsyncGenerator<WebListing> {
     yield this.#current();
     for (let round = 0; round < SETTLE_REREADS; round++) {
       await this.#pause(SETTLE_DELAY_MS);
       yield this.#read();
     }
-  }
-
-  /** The same, then further down. */
-  async *#looks(): AsyncGenerator<WebListing> {
-    yield* this.#looksHere();
     for (let round = 0; round < SCROLL_ROUNDS && this.#page?.scan.truncated; round++)
       yield this.#act({ action: 'scroll', deltaY: SCROLL_PX });
   }
