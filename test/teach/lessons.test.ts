@@ -102,6 +102,19 @@ describe.skipIf(lacks('certificates'))('taught and repeated in a real browser', 
     expect(await run('Zed')).toBe('target-not-found');
   });
 
+  test('a result is opened by its name, wherever it stands in a list without rows', async () => {
+    const things = ['Oak chair', 'Pine chair', 'Desk lamp'];
+    const open = (what: string) => `<button class="order" onclick="document.title = 'opened ${what}'">${what}</button>`;
+    const page = `<input aria-label="Search"><div>${things.map(open).join('')}</div>${FILTER}`;
+    const run = await teach(page, async ({ click, type }) => {
+      await click('input');
+      await type('Pine chair');
+      await click('.order:not([hidden])');
+    });
+    expect(await run('Desk lamp')).toBe('opened Desk lamp');
+    expect(await run('Desk')).toBe('target-not-found');
+  });
+
   test.each([
     ['type="number" step="0.01"', '', '3,80', '3.80'],
     ['', 'value = (Number(value.replace(/\\D/g, "")) / 100).toFixed(2)', '1200', 'refused'],

@@ -26,15 +26,18 @@ export const describe = (
   const roleAttr = (element: Element) =>
     page.isOption(element) ? 'option' : (attr(element, 'role') ?? '').toLowerCase();
 
-  /** What tells its record: the typed value in a place where no namesake has one. */
-  const bearsOf = (element: Element, namesakes: Element[]) => {
+  /**
+   * What tells its record: the typed value in a place where no namesake has one. What is named after it needs none outside of
+   * rows: it may stand anywhere among others.
+   */
+  const bearsOf = (element: Element, namesakes: Element[], isNamedSo: boolean) => {
     const borneAt = (one: Element) =>
       page.recordsOf(one, namesakes).flatMap(({ area, said }) => {
         const own = typed.filter((box) => page.contains(area, box)).map((box) => page.heldTextOf(box));
         return said.flatMap(({ place, text }) => {
           const isOneOfMany = said.filter((one) => one.place === place).length > 1; // of a whole list
           const how = isOneOfMany ? null : borneBy(text, own);
-          return how && (how !== 'begun' || !place.startsWith('^')) ? [{ place, how }] : [];
+          return how && !(place.startsWith('^') && (isNamedSo || how === 'begun')) ? [{ place, how }] : [];
         });
       });
     const others = namesakes.filter((one) => one !== element).flatMap(borneAt);
@@ -67,7 +70,7 @@ export const describe = (
     const isOfTyped = /^(button|link)$/.test(role) && page.ownerAmong(namesakes, typed) === element;
     const marks = {
       around: page.markOf(element, namesakes),
-      ...bearsOf(element, namesakes),
+      ...bearsOf(element, namesakes, masked !== name),
       ...(isOfTyped && { typedBeside: true }),
     };
     return isPassed ? { ...place, ...marks } : { ...place, ...marks, exactOrdinal: null, exactTwins: null };

@@ -246,7 +246,7 @@ export const resolveTeachTarget = (target: TeachTarget, whole: ReplayPage, run: 
   const ofOwnRole = page.elements.filter((one) => one.role === role);
   // What leads to a record bears its name, and may say more, such as a price.
   const isResult = isMasked(target) && (role === 'other' || (role === 'link' && !allowedSend));
-  if (isResult && bears && !bears.place.startsWith('^')) {
+  if (isResult && bears) {
     const named = ofOwnRole.filter((one) => foldName(one.name).includes(foldName(saidAt(one)!)));
     return named.length > 0 ? amongNamesakes(target, named, page) : 'target-not-found';
   }
