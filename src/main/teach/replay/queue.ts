@@ -1,6 +1,7 @@
 /** Runs on one account take turns in its one browser; those on different accounts go side by side, three at most. */
 import { BOT_TEACH_ERROR_CODES } from '@halvek/shared/domain/teach/recording';
 import { BOT_TEACH_MAX_PARALLEL_RUNS } from '@halvek/shared/domain/teach/skill';
+import { unlessAborted } from '../../common/unlessAborted.ts';
 import { BotError } from '../../state/core/errors.ts';
 import { invalid } from '../errors.ts';
 import { Replay, type TeachRunRequest, type TeachWebPort } from './replay.ts';
@@ -16,18 +17,6 @@ const checkParams = ({ file, params }: TeachRunRequest): void => {
   const missing = file.params.filter(({ name, required }) => required && !Object.hasOwn(params, name));
   if (missing.length > 0) throw invalid(`missing required parameter(s): ${missing.map(({ name }) => name).join(', ')}`);
 };
-
-/** Waits for the promise, but no longer than for the signal. */
-const untilAborted = (promise: Promise<unknown>, signal: AbortSignal) =>
-  new Promise<void>((resolve) => {
-    const end = () => {
-      signal.removeEventListener('abort', end);
-      resolve();
-    };
-    if (signal.aborted) return resolve();
-    signal.addEventListener('abort', end);
-    void promise.then(end);
-  });
 
 class Slots {
   #free = BOT_TEACH_MAX_PARALLEL_RUNS;
@@ -76,7 +65,7 @@ export class TeachExecutor {
     checkParams(request);
     const { accountId } = request.file;
     const ahead = this.#tails.get(accountId) ?? Promise.resolve();
-    const run = untilAborted(ahead, request.signal).then(() => this.#inSlot(request));
+    const run = unlessAborted(ahead, request.signal).then(() => this.#inSlot(request));
     // A run that gives up waiting must not let those behind it overtake the one ahead.
     const tail: Promise<unknown> = Promise.allSettled([ahead, run]).then(
       () => this.#tails.get(accountId) === tail && this.#tails.delete(accountId),

@@ -10,6 +10,7 @@ import type { WebElement } from '@halvek/shared/domain/web/page';
 import { cutText, own } from '@halvek/shared/values';
 import type { SentRequest } from '../../../runtime/sentRequests.ts';
 import { DomainError } from '../../common/domainError.ts';
+import { unlessAborted } from '../../common/unlessAborted.ts';
 import { WebSessionError } from '../../state/core/errors.ts';
 import type { WebCaller } from '../../web/access.ts';
 import type { WebPageScan } from '../../web/browser/scan.ts';
@@ -86,8 +87,7 @@ const handBackFor = (error: unknown): HandBack => {
 export class Replay {
   readonly #port: TeachWebPort;
   readonly #request: TeachRunRequest;
-  readonly #deadline = Date.now() + BOT_TEACH_RUN_MAX_MS;
-  /** What the run has begun ends with it, also what waits for the person. */
+  /** At its end, at the deadline or with the bot's turn. What the run has begun ends with it, also what waits for the person. */
   readonly #ended = new AbortController();
   readonly #caller: WebCaller;
   /** The values that were passed, typed or picked: a control's name may echo them. */
@@ -121,12 +121,15 @@ export class Replay {
   }
 
   async #run(): Promise<TeachRunResult> {
-    const { file } = this.#request;
+    const { file, signal } = this.#request;
     const blocks = loginBlocks(file.steps);
+    const stop = (reason: 'aborted' | 'timeout') => this.#ended.abort(new HandBack(reason));
+    const timer = setTimeout(stop, BOT_TEACH_RUN_MAX_MS, 'timeout');
+    signal.addEventListener('abort', () => stop('aborted'), { signal: this.#ended.signal });
     try {
       while (this.#at < file.steps.length) {
         const [step, blockEnd] = [file.steps[this.#at]!, blocks.get(this.#at)];
-        this.#mayGoOn();
+        this.#ended.signal.throwIfAborted();
         if (step.offSite) throw new HandBack('off-site');
         await this.#againIfStale(() => (blockEnd ? this.#requireSignedIn(this.#at, blockEnd) : this.#perform(step)));
         const next = blockEnd ?? this.#at + 1;
@@ -142,6 +145,7 @@ export class Replay {
     } catch (error) {
       return this.#result(handBackFor(error));
     } finally {
+      clearTimeout(timer);
       this.#ended.abort();
     }
   }
@@ -576,24 +580,12 @@ export class Replay {
     return this.#bounded(() => new Promise<void>((resolve) => setTimeout(resolve, ms)));
   }
 
-  #mayGoOn(): void {
-    if (this.#request.signal.aborted) throw new HandBack('aborted');
-    if (Date.now() >= this.#deadline) throw new HandBack('timeout');
-  }
-
-  /** An answer that comes after the turn's end or the deadline is ignored. */
+  /** An answer that comes after the run has ended is ignored. */
   async #bounded<T>(work: () => Promise<T>): Promise<T> {
-    this.#mayGoOn();
-    const { signal } = this.#request;
-    const { promise: stopped, reject } = Promise.withResolvers<never>();
-    const onAbort = () => reject(new HandBack('aborted'));
-    const timer = setTimeout(() => reject(new HandBack('timeout')), this.#deadline - Date.now());
-    signal.addEventListener('abort', onAbort);
-    try {
-      return await Promise.race([work(), stopped]);
-    } finally {
-      clearTimeout(timer);
-      signal.removeEventListener('abort', onAbort);
-    }
+    const { signal } = this.#ended;
+    signal.throwIfAborted();
+    const answer = await unlessAborted(work(), signal);
+    signal.throwIfAborted();
+    return answer as T;
   }
 }
