@@ -1,6 +1,7 @@
 /** Runs on one account take turns in its one browser; those on different accounts go side by side, three at most. */
 import { BOT_TEACH_ERROR_CODES } from '@halvek/shared/domain/teach/recording';
 import { BOT_TEACH_MAX_PARALLEL_RUNS } from '@halvek/shared/domain/teach/skill';
+import { atMost } from '../../common/atMost.ts';
 import { unlessAborted } from '../../common/unlessAborted.ts';
 import { BotError } from '../../state/core/errors.ts';
 import { invalid } from '../errors.ts';
@@ -21,7 +22,7 @@ const checkParams = ({ file, params }: TeachRunRequest): void => {
 class Slots {
   #free = BOT_TEACH_MAX_PARALLEL_RUNS;
   /** In the order of their coming. */
-  readonly #waiting = new Set<(taken: boolean) => void>();
+  readonly #waiting = new Set<() => void>();
 
   async take(signal: AbortSignal): Promise<boolean> {
     if (signal.aborted) return false;
@@ -29,24 +30,16 @@ class Slots {
       this.#free--;
       return true;
     }
-    return new Promise((resolve) => {
-      const answer = (taken: boolean) => {
-        clearTimeout(timer);
-        signal.removeEventListener('abort', giveUp);
-        this.#waiting.delete(answer);
-        resolve(taken);
-      };
-      const giveUp = () => answer(false);
-      const timer = setTimeout(giveUp, SLOT_WAIT_MS);
-      signal.addEventListener('abort', giveUp);
-      this.#waiting.add(answer);
-    });
+    const { promise: freed, resolve } = Promise.withResolvers<void>();
+    this.#waiting.add(resolve);
+    await atMost(SLOT_WAIT_MS, unlessAborted(freed, signal));
+    return !this.#waiting.delete(resolve);
   }
 
   release(): void {
     const [next] = this.#waiting;
-    if (next) next(true);
-    else this.#free++;
+    if (!next) this.#free++;
+    else if (this.#waiting.delete(next)) next();
   }
 }
 

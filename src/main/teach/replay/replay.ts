@@ -126,6 +126,7 @@ export class Replay {
     const stop = (reason: 'aborted' | 'timeout') => this.#ended.abort(new HandBack(reason));
     const timer = setTimeout(stop, BOT_TEACH_RUN_MAX_MS, 'timeout');
     signal.addEventListener('abort', () => stop('aborted'), { signal: this.#ended.signal });
+    if (signal.aborted) stop('aborted');
     try {
       while (this.#at < file.steps.length) {
         const [step, blockEnd] = [file.steps[this.#at]!, blocks.get(this.#at)];
@@ -473,7 +474,8 @@ export class Replay {
   async #locate(step: TeachStep): Promise<WebElement> {
     const element = await this.#find(step);
     if (!element) throw new HandBack('target-not-found');
-    if (this.#numberOf(element) !== null) return element;
+    const { first, last } = this.#page!.window!;
+    if (first !== null && last !== null && element.index >= first && element.index <= last) return element;
     await this.#read({ from: element.index });
     const again = this.#resolve(step);
     if (typeof again === 'string') throw new HandBack(again);
@@ -491,13 +493,9 @@ export class Replay {
     });
   }
 
-  #numberOf({ index }: WebElement): number | null {
-    const { first, last } = this.#page!.window!;
-    return first !== null && last !== null && index >= first && index <= last ? index - first : null;
-  }
-
-  #listed(element: WebElement): { index: number | undefined } {
-    return { index: this.#numberOf(element) ?? undefined };
+  /** By its number there. */
+  #listed({ index }: WebElement): { index: number } {
+    return { index: index - this.#page!.window!.first! };
   }
 
   /** null when nothing like the control of one of these steps is on the page. */
