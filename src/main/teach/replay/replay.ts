@@ -157,23 +157,17 @@ export class Replay {
   }
 
   /** An act on a page that has changed was not done, so the step can be judged anew. Suggestions often come late. */
-  async #againIfStale(work: () => Promise<unknown>): Promise<void> {
-    try {
-      await work();
-    } catch (error) {
-      if (this.#isBehindList(error)) {
-        await this.#act({ action: 'press', key: 'Escape' });
-        await work();
-        return;
-      }
-      if (codeOf(error) !== CODES.STALE_PAGE) throw error;
-      const { scan } = await this.#read();
+  #againIfStale(work: () => Promise<unknown>): Promise<unknown> {
+    return work().catch(async (error: unknown) => {
+      const isBehindList = this.#isBehindList(error);
+      if (!isBehindList && codeOf(error) !== CODES.STALE_PAGE) throw error;
+      const { scan } = await (isBehindList ? this.#act({ action: 'press', key: 'Escape' }) : this.#read());
       // Many a person clicks into the window as it opens. Nothing is done there yet, so the run can go to its page again.
       const before = this.#request.file.steps[this.#at - 1];
       if (scan.personSteps !== this.#personSteps && before?.kind === 'navigate' && before.url)
         await this.#perform(before);
       await work();
-    }
+    });
   }
 
   /** A list that takes several stays open over what comes next. The person has clicked anywhere, which is no step. */
@@ -194,7 +188,7 @@ export class Replay {
       if (step.url !== null) this.#personSteps = undefined;
       return this.#read(step.url === null ? {} : { url: step.url });
     }
-    await this.#current();
+    if (!this.#page) await this.#read();
     switch (step.kind) {
       case 'click':
       case 'submit':
@@ -520,7 +514,7 @@ export class Replay {
 
   /** The page as it is, as it settles, and then further down. */
   async *#looks(): AsyncGenerator<WebListing> {
-    yield this.#current();
+    yield this.#page ?? this.#read();
     for (let round = 0; round < SETTLE_REREADS; round++) {
       await this.#pause(SETTLE_DELAY_MS);
       yield this.#read();
@@ -533,10 +527,6 @@ export class Replay {
   async #readAfter(ms: number): Promise<WebListing> {
     await this.#pause(Math.max(ms, SETTLE_REREADS * SETTLE_DELAY_MS));
     return this.#read();
-  }
-
-  async #current(): Promise<WebListing> {
-    return this.#page ?? this.#read();
   }
 
   #read(ask: { url?: string; from?: number } = {}): Promise<WebListing> {
