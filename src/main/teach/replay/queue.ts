@@ -33,13 +33,17 @@ class Slots {
     const { promise: freed, resolve } = Promise.withResolvers<void>();
     this.#waiting.add(resolve);
     await atMost(SLOT_WAIT_MS, unlessAborted(freed, signal));
-    return !this.#waiting.delete(resolve);
+    return !this.#waiting.delete(resolve); // `release` has, for a slot
   }
 
   release(): void {
     const [next] = this.#waiting;
-    if (!next) this.#free++;
-    else if (this.#waiting.delete(next)) next();
+    if (!next) {
+      this.#free++;
+      return;
+    }
+    this.#waiting.delete(next);
+    next();
   }
 }
 

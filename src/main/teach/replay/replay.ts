@@ -87,7 +87,7 @@ const handBackFor = (error: unknown): HandBack => {
 export class Replay {
   readonly #port: TeachWebPort;
   readonly #request: TeachRunRequest;
-  /** At its end, at the deadline or with the bot's turn. What the run has begun ends with it, also what waits for the person. */
+  /** By itself, at its deadline or with the bot's turn. What the run has begun ends with it, also what waits for the person. */
   readonly #ended = new AbortController();
   readonly #caller: WebCaller;
   /** The values that were passed, typed or picked: a control's name may echo them. */
