@@ -31,19 +31,19 @@ class Slots {
       return true;
     }
     const { promise: freed, resolve } = Promise.withResolvers<void>();
-    this.#waiting.add(resolve);
+    const take = () => {
+      this.#waiting.delete(take);
+      resolve();
+    };
+    this.#waiting.add(take);
     await atMost(SLOT_WAIT_MS, unlessAborted(freed, signal));
-    return !this.#waiting.delete(resolve); // `release` has, for a slot
+    return !this.#waiting.delete(take);
   }
 
   release(): void {
     const [next] = this.#waiting;
-    if (!next) {
-      this.#free++;
-      return;
-    }
-    this.#waiting.delete(next);
-    next();
+    if (next) next();
+    else this.#free++;
   }
 }
 
