@@ -30,8 +30,7 @@ test.each<[Named, Named[], number | string]>([
   ['Próxima página', ['Back', 'proxima pagina ›'], 1],
   ['Edit', [{ name: 'Edit', disabled: true }], 'target-not-found'],
   ['»', ['«', '»'], 1],
-  ['Open the monthly report', ['Open the monthly sales report'], 0],
-  ['Open the monthly report', ['Open the weekly report', 'Open the yearly report'], 'ambiguous-target'],
+  ['Chat with Ann Miller', ['Chat with Ann Fox'], 'target-not-found'],
   ['Open', ['Open report'], 'target-not-found'],
   [{ name: 'Go', label: 'Next page' }, ['Back', 'Next page'], 1],
   ['Open [typed value] now', ['Open now', 'Open Bob Lee now'], 'target-not-found'],
@@ -40,11 +39,6 @@ test.each<[Named, Named[], number | string]>([
   ['[typed value] Ltd', ['Ana Costa Inc', 'Ana Costa Ltd'], 1],
   ['[typed value] Ltd', ['Ana Costa-Lee Inc', 'Ana Costa-Lee Ltd'], 'ambiguous-target'],
   ['Call [typed value]', ['Edit Ana Costa-Lee', 'Call Ana Costa-Lee'], 1],
-  [
-    'Show all the open bills and notes of [typed value]',
-    ['Ana Costa', 'Show the open bills and notes of Bob'],
-    'target-not-found',
-  ],
   ['[typed value]', ['Home', 'Bob Lee', 'ANA COSTA'], 2],
   ['[typed value]', ['Home', 'Bob Lee'], 'target-not-found'],
   [

@@ -151,24 +151,19 @@ const resolveTolerant = (
   if (isMasked(target) || !foldName(target.name)) return 'target-not-found';
 
   const otherNames = [target.label, target.nearby].map(foldName).filter(Boolean);
-  const scores = candidates.map(({ name }) =>
-    otherNames.includes(foldName(name)) ? 1 : nameSimilarity(target.name, name),
-  );
-  const best = Math.max(...scores);
-  if (best < TEACH_FUZZY_MIN) return 'target-not-found';
-  return amongNamesakes(
-    target,
-    candidates.filter((_, at) => scores[at] === best),
-    page,
-  );
+  const renamed = candidates.filter(({ name }) => otherNames.includes(foldName(name)));
+  return renamed.length > 0 ? amongNamesakes(target, renamed, page) : 'target-not-found';
 };
 
 /** The person has allowed the control that they saw, and none that resembles it: "Resume" may stand where "Pause" did. */
 const resolveAllowed: typeof resolveTolerant = (target, ofRole, page, run) => {
   const twins = ofRole.filter(exactTest(target, run.bound));
   // Icons without a name are known by their number alone.
-  if (twins.length === 0 || (!teachExactKey(target.name) && twins.length !== target.exactTwins))
-    return resolveTolerant(target, ofRole, page, run) === 'target-not-found' ? 'target-not-found' : 'target-changed';
+  if (twins.length === 0 || (!teachExactKey(target.name) && twins.length !== target.exactTwins)) {
+    const isLike = ({ name }: WebElement) => nameSimilarity(target.name, name) >= TEACH_FUZZY_MIN;
+    const isGone = !ofRole.some(isLike) && resolveTolerant(target, ofRole, page, run) === 'target-not-found';
+    return isGone ? 'target-not-found' : 'target-changed';
+  }
   const twin = amongNamesakes(target, twins, page);
   if (typeof twin === 'string') return twin;
   if (twin.disabled) return 'target-not-found';
