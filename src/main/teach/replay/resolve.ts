@@ -94,7 +94,7 @@ const onlyOne = (elements: WebElement[]): Resolution => (elements.length === 1 ?
  * Where the taught row, card or dialog bore the value that the person had typed, this one's has to bear one of the run's, and
  * nothing else if it stood there alone. Gives what stands there.
  */
-const saidOfRun = ({ place, how }: TeachBearing, { said }: ReplayPage, bound: readonly string[]) => {
+const saidOfRun = ({ place, how }: TeachBearing, { said, places }: ReplayPage, bound: readonly string[]) => {
   const values = new Set(bound.map(canon).filter(Boolean));
   const halves = how === 'begun' ? [...values].filter((value) => !/\d$/.test(value)) : [];
   const isBorne = (text: string) => {
@@ -103,7 +103,7 @@ const saidOfRun = ({ place, how }: TeachBearing, { said }: ReplayPage, bound: re
     return found && (found === 'whole' || found === how || /within|begun/.test(how));
   };
   const texts = said.map((parts) => parts.find((one) => one.place === place && isBorne(one.text))?.text);
-  return ({ records }: ReplayPage['places'][number]) => records.map((at) => texts[at]).find(Boolean);
+  return ({ index }: WebElement) => places[index]!.records.map((at) => texts[at]).find(Boolean);
 };
 
 /** Links to one address are one control. */
@@ -235,13 +235,12 @@ interface Run {
 export const resolveTeachTarget = (target: TeachTarget, whole: ReplayPage, run: Run): Resolution => {
   const { bears, role } = target;
   const { bound, allowedSend } = run;
-  const saidBy = bears && saidOfRun(bears, whole, bound);
-  const saidAt = ({ index }: WebElement) => saidBy?.(whole.places[index]!);
-  const page = bears ? { ...whole, elements: whole.elements.filter(saidAt) } : whole;
+  const saidAt = bears && saidOfRun(bears, whole, bound);
+  const page = saidAt ? { ...whole, elements: whole.elements.filter(saidAt) } : whole;
   const ofOwnRole = page.elements.filter((one) => one.role === role);
   // What leads to a record bears its name, and may say more, such as a price.
   const isResult = isMasked(target) && (role === 'other' || (role === 'link' && !allowedSend));
-  if (isResult && bears) {
+  if (isResult && saidAt) {
     const named = ofOwnRole.filter((one) => foldName(one.name).includes(foldName(saidAt(one)!)));
     return named.length > 0 ? amongNamesakes(target, named, page) : 'target-not-found';
   }
