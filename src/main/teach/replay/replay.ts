@@ -26,7 +26,7 @@ import { teachStrongTerm } from '../recorder/terms.ts';
 import { teachText } from '../text.ts';
 import { asTaught, inForm, isAmount, isSameAmount } from './amount.ts';
 import { confirmationAt, destructiveAt, isAllowed, submits, toggleAt } from './checks.ts';
-import { isMasked, isNamed, type Miss, resolveSuggestion, resolveTeachTarget, type Search } from './resolve.ts';
+import { isNamed, type Miss, resolveSuggestion, resolveTeachTarget, type Search } from './resolve.ts';
 import { HandBack, resultOf, type TeachRunResult } from './result.ts';
 import { notSent, sendingOf } from './sending.ts';
 import { isSecretStep, loginBlocks } from './signIn.ts';
@@ -501,10 +501,7 @@ export class Replay {
       for (const step of taught) {
         const found = this.#resolve(step);
         if (typeof found !== 'string') return found;
-        // The rows of a list may still be loading: search results often are.
-        const isInList = isMasked(step.target!) || Boolean(step.target!.around);
-        if (found === 'ambiguous-target' && !isInList) throw new HandBack(found);
-        if (found !== 'target-not-found') miss = found;
+        if (found !== 'target-not-found') miss = found; // the rows of a list may still be loading, or be filtered
       }
     }
     if (miss === 'target-changed') throw new HandBack(miss, { message: TARGET_CHANGED });

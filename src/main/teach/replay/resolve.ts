@@ -85,7 +85,7 @@ export const isNamed = (taught: string, name: string, bound: readonly string[]):
   exactTest({ name: taught }, bound)({ name });
 
 /** Where the person's value stood, another control of the page can fit as well. */
-export const isMasked = ({ name }: TeachTarget): boolean => name.includes(TYPED_VALUE_MARK);
+const isMasked = ({ name }: TeachTarget): boolean => name.includes(TYPED_VALUE_MARK);
 const typeAgrees = ({ inputType: taught }: TeachTarget, { inputType: live }: WebElement) =>
   taught === null || live === null || taught === live;
 const onlyOne = (elements: WebElement[]): Resolution => (elements.length === 1 ? elements[0]! : 'ambiguous-target');
