@@ -30,6 +30,8 @@ test.each<[Named, Named[], number | string]>([
   ['Próxima página', ['Back', 'proxima pagina ›'], 1],
   ['Edit', [{ name: 'Edit', disabled: true }], 'target-not-found'],
   ['»', ['«', '»'], 1],
+  ['+', ['−', { name: '+', disabled: true }], 'target-not-found'],
+  [{ name: 'Quantity', nearby: 'Price' }, ['Price'], 'target-not-found'],
   ['Chat with Ann Miller', ['Chat with Ann Fox'], 'target-not-found'],
   ['Open', ['Open report'], 'target-not-found'],
   [{ name: 'Go', label: 'Next page' }, ['Back', 'Next page'], 1],

@@ -144,15 +144,11 @@ const resolveTolerant = (
   { bound, searched = '' }: Run,
 ): Resolution => {
   const candidates = ofRole.filter((element) => !element.disabled && typeAgrees(target, element));
-  const exact = candidates.filter(exactTest(target, bound));
-  // "Price" is not "Price ($)", nor "»" "«", where both are there.
-  const named = exact.length > 0 ? exact : candidates.filter(nameTest(target, [searched]));
-  if (named.length > 0) return amongNamesakes(target, named, page);
-  if (isMasked(target) || !foldName(target.name)) return 'target-not-found';
-
-  const otherNames = [target.label, target.nearby].map(foldName).filter(Boolean);
-  const renamed = candidates.filter(({ name }) => otherNames.includes(foldName(name)));
-  return renamed.length > 0 ? amongNamesakes(target, renamed, page) : 'target-not-found';
+  // "Price" is not "Price ($)" where both are there, and "+" is never "−". The label is a second name of the same control.
+  const names = [target.name, target.label].filter(foldName);
+  const tests = [exactTest(target, bound), ...names.map((name) => nameTest({ ...target, name }, [searched]))];
+  const named = tests.map((test) => candidates.filter(test)).find((some) => some.length > 0);
+  return named ? amongNamesakes(target, named, page) : 'target-not-found';
 };
 
 /** The person has allowed the control that they saw, and none that resembles it: "Resume" may stand where "Pause" did. */
