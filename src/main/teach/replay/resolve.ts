@@ -11,7 +11,7 @@ export type Miss = 'target-not-found' | 'ambiguous-target' | 'target-changed';
 type Resolution = WebElement | Miss;
 type NameTest = (element: Pick<WebElement, 'name'>) => boolean;
 /** The whole page, numbered by positions. */
-export type ReplayPage = Pick<WebPageScan, 'elements' | 'places' | 'captions' | 'said'>;
+type ReplayPage = Pick<WebPageScan, 'elements' | 'places' | 'captions' | 'said'>;
 
 const TEACH_FUZZY_MIN = 0.6;
 const SLOT_EDGES = /^[\p{L}\p{N}\p{M}](?:.*[\p{L}\p{N}\p{M}])?$/su;
@@ -84,8 +84,6 @@ const exactTest = ({ name }: Pick<TeachTarget, 'name'>, bound: readonly string[]
 export const isNamed = (taught: string, name: string, bound: readonly string[]): boolean =>
   exactTest({ name: taught }, bound)({ name });
 
-/** Where the person's value stood, another control of the page can fit as well. */
-const isMasked = ({ name }: TeachTarget): boolean => name.includes(TYPED_VALUE_MARK);
 const typeAgrees = ({ inputType: taught }: TeachTarget, { inputType: live }: WebElement) =>
   taught === null || live === null || taught === live;
 const onlyOne = (elements: WebElement[]): Resolution => (elements.length === 1 ? elements[0]! : 'ambiguous-target');
@@ -235,7 +233,7 @@ export const resolveTeachTarget = (target: TeachTarget, whole: ReplayPage, run: 
   const page = saidAt ? { ...whole, elements: whole.elements.filter(saidAt) } : whole;
   const ofOwnRole = page.elements.filter((one) => one.role === role);
   // What leads to a record bears its name, and may say more, such as a price.
-  const isResult = isMasked(target) && (role === 'other' || (role === 'link' && !allowedSend));
+  const isResult = target.name.includes(TYPED_VALUE_MARK) && (role === 'other' || (role === 'link' && !allowedSend));
   if (isResult && saidAt) {
     const named = ofOwnRole.filter((one) => foldName(one.name).includes(foldName(saidAt(one)!)));
     return named.length > 0 ? amongNamesakes(target, named, page) : 'target-not-found';
