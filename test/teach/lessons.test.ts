@@ -102,9 +102,14 @@ describe.skipIf(lacks('certificates'))('taught and repeated in a real browser', 
     expect(await run('Zed')).toBe('target-not-found');
   });
 
-  test('a result is opened by its name, wherever it stands in a list without rows', async () => {
+  test.each([
+    ['button', (what: string) => what],
+    ['a href="#"', (what: string) => `${what} <small>€ 35</small>`],
+    ['a href="#"', (what: string) => `<b>${what}</b> € 35`],
+  ])('a result that is a <%s> is opened by its whole name, wherever it stands', async (tag, say) => {
     const things = ['Oak chair', 'Pine chair', 'Desk lamp'];
-    const open = (what: string) => `<button class="order" onclick="document.title = 'opened ${what}'">${what}</button>`;
+    const open = (what: string) =>
+      `<${tag} class="order" onclick="document.title = 'opened ${what}'">${say(what)}</${tag.split(' ')[0]}>`;
     const page = `<input aria-label="Search"><div>${things.map(open).join('')}</div>${FILTER}`;
     const run = await teach(page, async ({ click, type }) => {
       await click('input');

@@ -26,18 +26,15 @@ export const describe = (
   const roleAttr = (element: Element) =>
     page.isOption(element) ? 'option' : (attr(element, 'role') ?? '').toLowerCase();
 
-  /**
-   * What tells its record: the typed value in a place where no namesake has one. What is named after it needs none outside of
-   * rows: it may stand anywhere among others.
-   */
+  /** What tells its record: the typed value in a place where no namesake has one. */
   const bearsOf = (element: Element, namesakes: Element[], isNamedSo: boolean) => {
     const borneAt = (one: Element) =>
       page.recordsOf(one, namesakes).flatMap(({ area, said }) => {
         const own = typed.filter((box) => page.contains(area, box)).map((box) => page.heldTextOf(box));
         return said.flatMap(({ place, text }) => {
-          const isOneOfMany = said.filter((one) => one.place === place).length > 1; // of a whole list
+          const isOneOfMany = !isNamedSo && said.filter((one) => one.place === place).length > 1; // of a whole list
           const how = isOneOfMany ? null : borneBy(text, own);
-          return how && !(place.startsWith('^') && (isNamedSo || how === 'begun')) ? [{ place, how }] : [];
+          return how && (how !== 'begun' || !place.startsWith('^')) ? [{ place, how }] : [];
         });
       });
     const others = namesakes.filter((one) => one !== element).flatMap(borneAt);

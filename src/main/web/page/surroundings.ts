@@ -344,9 +344,11 @@ export const surroundings = (before: Visibility) => {
       if (!parts.has(part) && parts.size === SAID_MAX) break;
       parts.set(part, (parts.get(part) ?? '') + text.data);
     }
-    // Of what is no row, only a part may be left once others are filtered out.
-    const placeOf = (part: Element) =>
-      matches(area, RECORD) ? placeIn(area, part) : `^${placeIn(parentOf(part)!, part)}`;
+    // Of what is no row, only a part may be left once others are filtered out. A control may stand anywhere among others.
+    const placeOf = (part: Element) => {
+      if (matches(area, RECORD)) return placeIn(area, part);
+      return `^${matches(part, before.INTERACTIVE) ? tag(part) : placeIn(parentOf(part)!, part)}`;
+    };
     const said = Array.from(parts, ([part, text]) => ({ place: placeOf(part), text: norm(text).slice(0, SAID_CHARS) }));
     saidInRecord.set(area, said);
     return said;
