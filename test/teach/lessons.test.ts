@@ -106,8 +106,9 @@ describe.skipIf(lacks('certificates'))('taught and repeated in a real browser', 
     ['button', (what: string) => what],
     ['a href="#"', (what: string) => `${what} <small>€ 35</small>`],
     ['a href="#"', (what: string) => `<b>${what}</b> € 35`],
+    ['div style="cursor: pointer"', (what: string) => `${what} <i>in stock</i>`],
   ])('a result that is a <%s> is opened by its whole name, wherever it stands', async (tag, say) => {
-    const things = ['Oak chair', 'Pine chair', 'Desk lamp'];
+    const things = ['Oak chair', 'Pine chair', 'Desk lamp, brass', 'Desk lamp'];
     const open = (what: string) =>
       `<${tag} class="order" onclick="document.title = 'opened ${what}'">${say(what)}</${tag.split(' ')[0]}>`;
     const page = `<input aria-label="Search"><div>${things.map(open).join('')}</div>${FILTER}`;

@@ -235,7 +235,9 @@ export const resolveTeachTarget = (target: TeachTarget, whole: ReplayPage, run: 
   // What leads to a record bears its name, and may say more, such as a price.
   const isResult = target.name.includes(TYPED_VALUE_MARK) && (role === 'other' || (role === 'link' && !allowedSend));
   if (isResult && saidAt) {
-    const named = ofOwnRole.filter((one) => foldName(one.name).includes(foldName(saidAt(one)!)));
+    const exact = ofOwnRole.filter(exactTest(target, bound));
+    const isNamedSo = (one: WebElement) => ` ${foldName(one.name)} `.includes(` ${foldName(saidAt(one)!)} `);
+    const named = exact.length > 0 ? exact : ofOwnRole.filter(isNamedSo);
     return named.length > 0 ? amongNamesakes(target, named, page) : 'target-not-found';
   }
   // Older skills know the button that opens a list as any other.

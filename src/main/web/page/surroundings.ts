@@ -328,6 +328,7 @@ export const surroundings = (before: Visibility) => {
     }
     return steps.join('>').slice(-SAID_CHARS);
   };
+  const hasHand = (element: Element) => computedOf(element).cursor === 'pointer';
   const saidInRecord = new Map<Element, Said[]>();
   /** The cells of a row, the title of a card: each with its place there. */
   const saidOf = (area: Element): Said[] => {
@@ -347,7 +348,9 @@ export const surroundings = (before: Visibility) => {
     // Of what is no row, only a part may be left once others are filtered out. A control may stand anywhere among others.
     const placeOf = (part: Element) => {
       if (matches(area, RECORD)) return placeIn(area, part);
-      return `^${matches(part, before.INTERACTIVE) ? tag(part) : placeIn(parentOf(part)!, part)}`;
+      const around = parentOf(part)!;
+      const isControl = matches(part, before.INTERACTIVE) || (hasHand(part) && !hasHand(around));
+      return `^${isControl ? tag(part) : placeIn(around, part)}`;
     };
     const said = Array.from(parts, ([part, text]) => ({ place: placeOf(part), text: norm(text).slice(0, SAID_CHARS) }));
     saidInRecord.set(area, said);
