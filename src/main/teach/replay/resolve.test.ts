@@ -58,6 +58,7 @@ test.each<[Named, Named[], number | string]>([
     ],
     1,
   ],
+  [{ ...LIST, name: 'Size [typed value]' }, [{ ...LIST, name: 'Size' }], 0], // nothing is chosen there yet
   [
     { ...LIST, name: '[typed value]', nearby: 'Size' },
     [

@@ -55,7 +55,8 @@ const nameTest = ({ name, role }: TeachTarget, bound: readonly string[]): NameTe
   if (rest.length === 0) return (element) => foldName(element.name) === before;
   if (role === 'select') {
     const pieces = [before && `${before} `, ...rest.map((piece) => piece && ` ${piece}`)];
-    return (element) => fitsPieces(foldName(element.name), pieces, () => true);
+    const empty = foldName(name.replaceAll(TYPED_VALUE_MARK, ''));
+    return ({ name: now }) => foldName(now) === empty || fitsPieces(foldName(now), pieces, () => true);
   }
   // Many a row begins with its number.
   const start = before.replace(/^[\d ]+/, '');
