@@ -345,6 +345,13 @@ test('a button that is disabled until the last field has been left is pressed th
   expect(acts).toEqual(['type Search Ana', 'leave', 'click Save']);
 });
 
+test('a list in which a number has found something is not left before that is clicked', async () => {
+  const { acts, run } = site([FORM[0]!, { role: 'other', name: '1007 Green Garden' }]);
+  const found = click('', { ...ALLOWED, target: { role: 'other', name: '[typed value] Fox Bakery' } });
+  await run(skillFile([typing('Search', 'who'), found]), { who: '1007' });
+  expect(acts).toEqual(['type Search 1007', 'click 1007 Green Garden']);
+});
+
 test('Enter goes to its box, also when nothing was typed there', async () => {
   const { run, acts } = site();
   const file = skillFile([typing('Search', 'who'), enter()], { params: [{ name: 'who', required: false }] });

@@ -20,6 +20,7 @@ import type { Pressed } from '../../web/page/contract.ts';
 import type { ActionAsk } from '../../web/targets.ts';
 import type { WebListing, WebSessionToolPort } from '../../web/toolPort.ts';
 import { targetPhrase } from '../draft/phrases.ts';
+import { TYPED_VALUE_MARK } from '../page/echoKit.ts';
 import { formOf } from '../page/formOf.ts';
 import { sameTarget } from '../recorder/params.ts';
 import { teachStrongTerm } from '../recorder/terms.ts';
@@ -277,8 +278,10 @@ export class Replay {
     if (!target || picks || elements[focusedIndex ?? -1]?.role !== 'textbox') return;
     const isMeant = ({ role, name }: WebElement) => role === target.role && isNamed(target.name, name, this.#bound);
     const isDisabled = elements.some((one) => one.disabled && isMeant(one));
+    // A number can have found this, in a list that closes once its field is left.
+    const isFound = target.name.startsWith(TYPED_VALUE_MARK);
     // Many a page makes something else of an amount only then.
-    const mayChange = isTeachSendStep(step) && this.#typed.some(({ text }) => isAmount(text));
+    const mayChange = isTeachSendStep(step) && !isFound && this.#typed.some(({ text }) => isAmount(text));
     if (isDisabled || mayChange) await this.#leaveBox();
   }
 
