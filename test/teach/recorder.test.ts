@@ -130,7 +130,7 @@ describe.skipIf(lacks('certificates'))('recording in a real browser', () => {
       <input id="sum" aria-label="Sum" onblur="value = '12.00'"><ul id="d"><li>Pay 12.00</ul>`);
     for (const [field, text, found] of [
       ['city', 'Ant', 'a'],
-      ['who', 'Baker', 'b'],
+      ['who', 'Baker GmbH', 'b'],
       ['item', 'Cab', 'e'],
       ['plan', 'Ann', 'c'],
       ['sum', '12', 'd'],
@@ -140,9 +140,10 @@ describe.skipIf(lacks('certificates'))('recording in a real browser', () => {
       await click(`#${found} li`);
     }
     const picked = 'click [typed value]';
+    const found = `${picked}…`;
     const [city, who, item, plan, sum] = ['City', 'Who', 'Item', 'Plan', 'Sum'].map((name) => `type ${name} param`);
     const others = [plan, 'click Annual sends', sum, 'click Pay 12.00 sends'];
-    expect(await steps()).toEqual([city, picked, who, picked, item, picked, ...others]);
+    expect(await steps()).toEqual([city, found, who, picked, item, found, ...others]);
     expect(log.steps().flatMap(({ picks }, at) => (picks ? at : []))).toEqual([2, 4, 6]);
   });
 

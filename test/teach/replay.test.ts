@@ -264,7 +264,7 @@ describe.skipIf(lacks('certificates'))('repeating in a real browser', () => {
       list.onclick = ({ target }) => (document.title += target.innerText);</script>`;
     const open = click('', { target: { role: 'select', name: 'Customer' }, sends: false });
     const choose = click('Choose', { sends: false });
-    const suggestion = { role: 'button', name: '[typed value]', checked: true } as const;
+    const suggestion = { role: 'button', name: '[typed value]…', checked: true } as const;
     const pick = click('', { target: suggestion, picks: true, sends: false });
     const titles: unknown[] = [];
     for (const customer of ['Fischer', 'Miller', 'Mill', 'Baker GmbH', '']) {

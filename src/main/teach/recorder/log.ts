@@ -210,7 +210,7 @@ export class TeachLog {
     if (typed?.value?.kind !== 'param' || click?.kind !== 'click' || !click.target) return;
     Object.assign(click, { picks: true, sends: false });
     this.#sends.settleAct(click, 'none'); // many a page saves it at once
-    click.target.name = TYPED_VALUE_MARK; // "Ant" has found "Antwerp"
+    if (click.target.name !== TYPED_VALUE_MARK) click.target.name = BEGUN_NAME; // "Ant" has found "Antwerp"
   }
 
   /** Told as it happens, though a text that was typed before it may still be on its way. */

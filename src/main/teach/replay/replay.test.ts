@@ -395,7 +395,7 @@ test.each([
 test('what was picked for a value stands for it in later names', async () => {
   const edits = [{ name: 'Edit Miller Inc' }, { name: 'Edit Miller Ltd' }];
   const { run, acts } = site([FORM[0]!, ...edits], { late: [{ name: 'Miller Ltd' }] });
-  const pick = click('[typed value]', { picks: true, sends: false });
+  const pick = click('[typed value]…', { picks: true, sends: false });
   const file = skillFile([typing('Search', 'who'), pick, click('Edit [typed value]', { sends: false })]);
   expect((await run(file, { who: 'Mil' })).status).toBe('done');
   expect(acts).toEqual(['type Search Mil', 'click Miller Ltd', 'click Edit Miller Ltd']);

@@ -142,12 +142,26 @@ test.each<[string, Named[], number | string]>([
   ['Home', ['Home', BOX, 'Home Stores'], 2],
   ['Fischer', ['Fischer Ltd', 'Fischer & Sons'], 'ambiguous-target'], // one of them was in the list before
   ['Fischer', ['Fischer Ltd', BOX, 'Fischer Ltd', 'Fischer & Sons'], 'ambiguous-target'], // or elsewhere in the page
+  ['104', ['1041 Hansen'], 'target-not-found'],
   ['Home', ['Home', 'Fischer'], 0],
   ['Hom', ['Home', 'Fischer'], 'target-not-found'], // that was there before
-])('of what is suggested for %j, %j, the skill picks %s', (text, controls, picked) => {
+])(
+  'where a part of a name was taught, of what is suggested for %j, %j, the skill picks %s',
+  (text, controls, picked) => {
+    const target = TeachTarget.parse(fieldsOf('[typed value]…'));
+    const before = pageOf(['Home', 'Fischer Ltd']).elements;
+    const found = resolveSuggestion(target, pageOf(controls), { text, before });
+    expect(typeof found === 'string' ? found : found.index).toBe(picked);
+  },
+);
+
+test.each<[string, string[], number | string]>([
+  ['Ann', ['Annabel Lee', 'Ann Miller'], 1],
+  ['Ann', ['Annabel Lee'], 'target-not-found'],
+  ['1041', ['1041 Hansen'], 0],
+])('where a whole name was taught, of what is suggested for %j, %j, the skill picks %s', (text, controls, picked) => {
   const target = TeachTarget.parse(fieldsOf('[typed value]'));
-  const before = pageOf(['Home', 'Fischer Ltd']).elements;
-  const found = resolveSuggestion(target, pageOf(controls), { text, before });
+  const found = resolveSuggestion(target, pageOf(controls), { text, before: [] });
   expect(typeof found === 'string' ? found : found.index).toBe(picked);
 });
 

@@ -75,7 +75,7 @@ const nameTest = ({ name, role }: TeachTarget, bound: readonly string[]): NameTe
 
 /** Symbols and signs count, too; where the person's value stood, one of this run's values must. */
 const exactTest = ({ name }: Pick<TeachTarget, 'name'>, bound: readonly string[]): NameTest => {
-  const pieces = teachExactKey(name).split(TYPED_VALUE_MARK);
+  const pieces = teachExactKey(name.replace(BEGUN_NAME, TYPED_VALUE_MARK)).split(TYPED_VALUE_MARK);
   const values = new Set(bound.map(canon).filter(Boolean));
   return (element) =>
     fitsPieces(teachExactKey(element.name), pieces, (gap) => SLOT_EDGES.test(gap) && values.has(canon(gap)));
@@ -194,14 +194,16 @@ export interface Search {
  * begins with what was typed: others may create something of that name, or search for more.
  */
 export const resolveSuggestion = (
-  { role }: TeachTarget,
+  { role, name: taught }: TeachTarget,
   { elements, places }: ReplayPage,
   { text, before }: Search,
 ): Resolution => {
   const value = foldName(text);
+  // Where a whole name was typed, "Ann" is no "Annabel". "104" never is "1041".
+  const start = taught === BEGUN_NAME && !/\d$/.test(value) ? value : `${value} `;
   const countIn = (all: readonly WebElement[], { name }: WebElement) =>
     all.filter((one) => one.role === role && one.name === name).length;
-  const begins = ({ name }: WebElement) => value !== '' && foldName(name).startsWith(value);
+  const begins = ({ name }: WebElement) => value !== '' && `${foldName(name)} `.startsWith(start);
   const isNew = (one: WebElement) => begins(one) && countIn(elements, one) > countIn(before, one);
   const lists: WebElement[][] = [[]];
   for (const one of elements)
