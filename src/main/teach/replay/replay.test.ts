@@ -367,11 +367,13 @@ test('what was typed into a page that was loaded anew is typed again, not sent w
   expect(acts).toEqual(['scroll', 'type Search Ana', 'click On']);
 });
 
-test('what bears a value of the run may come late', async () => {
-  const { run, acts } = site([{ name: 'Sign out' }], { late: [{ name: 'Ana' }] });
-  const file = skillFile([click('[typed value]', { sends: false })], { params: [{ name: 'who' }] });
-  expect((await run(file, { who: 'Ana' })).status).toBe('done');
-  expect(acts).toEqual(['click Ana']);
+test('what bears a value of the run may come late, and none that is typed later', async () => {
+  const { run, acts } = site(FORM, { late: [{ name: 'Ana' }] });
+  const open = click('[typed value]', { sends: false });
+  const file = skillFile([typing('Search', 'who'), open, typing('Search', 'next')]);
+  expect((await run(file, { who: 'Ana', next: 'Bob' })).status).toBe('done');
+  expect(acts.slice(0, 2)).toEqual(['type Search Ana', 'click Ana']);
+  expect(await run(file, { who: 'Bob', next: 'Ana' })).toMatchObject({ reason: 'target-not-found', atStep: 2 });
 });
 
 test.each([

@@ -91,8 +91,8 @@ export class Replay {
   /** By itself, at its deadline or with the bot's turn. What the run has begun ends with it, also what waits for the person. */
   readonly #ended = new AbortController();
   readonly #caller: WebCaller;
-  /** The values that were passed, typed or picked: a control's name may echo them. */
-  readonly #bound: string[];
+  /** The values that were typed or picked so far: a control's name may echo them. Later ones tell of no record yet. */
+  readonly #bound: string[] = [];
   /** Presses in frames that the page did not show, each with the number of its step. */
   readonly #passedOver: { atStep: number; name: string }[] = [];
   /** The position of the step that is under way. */
@@ -113,7 +113,6 @@ export class Replay {
     this.#port = port;
     this.#request = request;
     this.#caller = { ...request.ctx, signal: this.#ended.signal };
-    this.#bound = Object.values(request.params);
   }
 
   /** Never fails. */
@@ -179,8 +178,10 @@ export class Replay {
   }
 
   async #requireSignedIn(start: number, end: number): Promise<void> {
-    const secrets = this.#request.file.steps.slice(start, end).filter(isSecretStep);
-    if (await this.#find(...secrets)) throw new HandBack('redacted', { resumeAt: end });
+    const block = this.#request.file.steps.slice(start, end);
+    if (await this.#find(...block.filter(isSecretStep))) throw new HandBack('redacted', { resumeAt: end });
+    for (const { value } of block)
+      if (value?.kind === 'param') this.#bound.push(own(this.#request.params, value.param) ?? '');
   }
 
   async #perform(step: TeachStep): Promise<unknown> {
