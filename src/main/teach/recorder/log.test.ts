@@ -133,6 +133,21 @@ test('a sign of life that came after a press is none of its own', () => {
   expect(log.steps().map(({ request }) => request?.url)).toEqual([undefined, undefined, `${SITE}/orders`]);
 });
 
+test('what a page sends at each press is not what one of them is for', () => {
+  const { log, tell, type, post, last } = started();
+  const click = (name: string, at: number) => {
+    log.personInput(at, 'pointer');
+    tell({ t: 'click', target: { role: 'button', name } }, at);
+    post(at + 10, `${SITE}/clicks`);
+  };
+  click('New customer', 10_000);
+  post(11_000, `${SITE}/clicks`); // into the field
+  type('Name');
+  click('Save', 20_000);
+  post(20_300, `${SITE}/customers`);
+  expect(last().request?.url).toBe(`${SITE}/customers`);
+});
+
 test('a text that only gets longer after Enter is one value, unless the page has saved the shorter one', () => {
   for (const [name, hasPosted, params] of [
     ['Item', false, ['item']],

@@ -81,7 +81,10 @@ export class Sends {
       const own = writes.filter(
         (one) => one.by === step && !writes.some((other) => other.isByItself && isSame(one)(other)),
       );
-      const first = own.find(isOfPress) ?? own.find(({ at }) => at - step.at <= TEACH_REQUEST_AFTER_MS);
+      const isOfSuch = (one: Told) => writes.filter(isSame(one)).every(({ by }) => by && pressesSame(step, by));
+      const isSoon = ({ at }: Told) => at - step.at <= TEACH_REQUEST_AFTER_MS;
+      // Many a page notes each press of any kind.
+      const first = own.find(isOfSuch) ?? own.find(isOfPress) ?? own.find(isSoon);
       if (!first) return undefined;
       const { answer } = own.findLast(isSame(first))!; // many a page sends it once more with a fresh key of its session
       const { method, to: url, at } = first;
