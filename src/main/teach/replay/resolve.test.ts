@@ -35,6 +35,7 @@ test.each<[Named, Named[], number | string]>([
   ['Chat with Ann Miller', ['Chat with Ann Fox'], 'target-not-found'],
   ['Open', ['Open report'], 'target-not-found'],
   [{ name: 'Go', label: 'Next page' }, ['Back', 'Next page'], 1],
+  [{ name: 'Pick a date', label: 'Day Pick a date' }, ['Home', 'Day'], 1],
   ['Open [typed value] now', ['Open now', 'Open Bob Lee now'], 'target-not-found'],
   ['[typed value] Ltd', ['Home', 'Ana Costa-Lee Ltd'], 1],
   ['[typed value] Ltd', ['Ana Costa Inc', 'Ana Costa-Lee Ltd'], 'ambiguous-target'],

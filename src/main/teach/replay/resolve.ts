@@ -143,8 +143,9 @@ const resolveTolerant = (
   { bound, searched = '' }: Run,
 ): Resolution => {
   const candidates = ofRole.filter((element) => !element.disabled && typeAgrees(target, element));
-  // "Price" is not "Price ($)" where both are there, and "+" is never "−". The label is a second name of the same control.
-  const names = [target.name, target.label].filter(foldName);
+  // "Price" is not "Price ($)" where both are there, and "+" is never "−". The label is a second name of the same control: many
+  // a calendar puts one of its own into it, once its field is used.
+  const names = [target.name, target.label, target.label.replace(target.name, '')].filter(foldName);
   const tests = [exactTest(target, bound), ...names.map((name) => nameTest({ ...target, name }, [searched]))];
   const named = tests.map((test) => candidates.filter(test)).find((some) => some.length > 0);
   return named ? amongNamesakes(target, named, page) : 'target-not-found';
