@@ -1,5 +1,5 @@
 /** The recorder's window over a real browser. Input sent through the protocol is trusted, as a person's is. */
-import { asksTeachPermission } from '@halvek/shared/domain/teach/step';
+import { asksTeachPermission, isUnlisted } from '@halvek/shared/domain/teach/step';
 import { afterAll, beforeAll, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { profileOf } from '../../src/main/browser/profiles.ts';
 import { Connection, type Session } from '../../src/runtime/connection.ts';
@@ -407,6 +407,18 @@ describe.skipIf(lacks('certificates'))('recording in a real browser', () => {
       <label>Quiet <input type="checkbox"></label>`);
     for (const text of ['p', 'div', 'label']) await click(text);
     expect(await steps()).toEqual(['click Room 7 sends', 'click Quiet']);
+  });
+
+  test('a click on what nothing marks as a control is a step if the page then sends what no other press sends', async () => {
+    const { log, click, type, steps } =
+      await record(`<input aria-label="Note" onchange="send('/note')"><div>Room 7</div>
+      <p onclick="send('/ship')">Ship</p><b onclick="send('/seen')">News</b><button onclick="send('/seen')">Close</button>
+      <script>const send = (path) => { const sent = new XMLHttpRequest(); sent.open('POST', path, false); sent.send(); }</script>`);
+    await click('input');
+    await type('Ana');
+    for (const text of ['div', 'button', 'p', 'b']) await click(text); // the first one only leaves the field
+    expect(await steps()).toEqual(['type Note param', 'click Close sends', 'click Ship sends']);
+    expect(log.steps().map(isUnlisted)).toEqual([false, false, false, true]);
   });
 
   test('what is done in a shadow root is a step, and told from its namesake outside', async () => {

@@ -53,7 +53,7 @@ const echo = z.array(z.string().regex(ECHO_DIGEST_RE)).max(ECHO_DIGESTS_PER_VALU
 const anyTarget = target.nullable().default(null);
 
 export const RawPageEvent = z.discriminatedUnion('t', [
-  z.object({ t: z.literal('click'), target, context, act }),
+  z.object({ t: z.literal('click'), target, context, act, bare: flag }), // bare: on what nothing marks as a control
   z.object({ t: z.literal('submit'), target: anyTarget, context }),
   z.object({
     t: z.literal('type'),

@@ -23,6 +23,8 @@ import { destructiveChoice, destructiveOf } from './terms.ts';
 const TEACH_SHORT_CHARS_MAX = 2;
 const TEACH_SHORT_RUN_MIN = 3;
 const TEACH_SHORT_RUN_GAP_MS = 60_000;
+/** A press on a control sends at once. Later, it may be what another one has sent. */
+const TEACH_BARE_CLICK_MS = 500;
 /** How long after a scrolling input a scroll is the person's. */
 const TEACH_SCROLL_INPUT_MS = 2000;
 
@@ -65,6 +67,8 @@ export class TeachLog {
   #scrollInputAt = -Infinity;
   #inputAt = -Infinity;
   #isDragging = false;
+  /** On what nothing marks as a control, while the person has done nothing since. It becomes a step if the page now sends. */
+  #bareClick: { where: Where; event: EventOf<'click'> } | null = null;
   /** In the page itself, though it may be no step: a click into a field can open a frame to choose from. */
   #hasPressed = false;
   /** The steps in frames, with the place of each frame and the number of the last press or key there. */
@@ -95,6 +99,7 @@ export class TeachLog {
   personInput(at: number, kind: PersonInputKind): void {
     if (kind === 'key' || kind === 'scrollkey') this.#keyedSinceStep = true;
     if (kind === 'key' || kind === 'pointer') {
+      this.#bareClick = null;
       this.#hasPressed = true;
       this.#inputAt = at;
     }
@@ -105,6 +110,8 @@ export class TeachLog {
   page({ at, url, event }: StampedPageEvent): void {
     if ('echo' in event) this.#echo.add(event.echo); // first: the value is masked in its own step too
     const where = this.#whereOf(at, url);
+    this.#bareClick = event.t === 'click' && event.bare ? { where, event } : null;
+    if (this.#bareClick) return;
     if (event.t === 'scroll') this.#scrolled(where, Math.round(event.dy));
     else if (event.t === 'type') this.#typed(where, event);
     else if (event.t === 'select') this.#selected(where, event);
@@ -139,8 +146,17 @@ export class TeachLog {
     const any = request.channel === 'http' && isSameTeachSite(request.url, this.#site);
     if (any && !isWrite(request)) this.#learnPlace(request.url);
     if (!isWrite(request)) return;
-    if (any) this.#wroteAt = request.at;
+    if (any) {
+      this.#wroteAt = request.at;
+      this.#settleBareClick();
+    }
     this.#sends.wrote({ request, any, inputAt: Math.max(this.#inputAt, this.#loadedAt) }, this.#list);
+  }
+
+  #settleBareClick(): void {
+    const click = this.#bareClick;
+    this.#bareClick = null;
+    if (click && this.#wroteAt - click.where.at <= TEACH_BARE_CLICK_MS) this.#acted(click.where, click.event);
   }
 
   #learnPlace(url: string): void {
@@ -181,7 +197,7 @@ export class TeachLog {
       sends: maySend && act !== 'none',
       ...(presses && { presses }),
     });
-    if (step && maySend) this.#sends.settleAct(step, act);
+    if (step && maySend) this.#sends.settleAct(step, act, event.t === 'click' && event.bare);
     if (step && isFound) step.target!.name = BEGUN_NAME;
   }
 

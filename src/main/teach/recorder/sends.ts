@@ -34,11 +34,14 @@ export class Sends {
   readonly #pendingLinks = new Set<TeachStep>();
   readonly #followedLinks = new Set<TeachStep>();
   readonly #noneClicks = new Set<TeachStep>();
+  /** On what nothing marks as a control. They are steps only if they have sent what no other press sends. */
+  readonly #bareClicks = new Set<TeachStep>();
   /** The presses after which a text was corrected that they were to send. True where the page had called it wrong. */
   readonly #doubtful = new Map<TeachStep, boolean>();
   #writes: Write[] = [];
 
-  settleAct(step: TeachStep, act: TeachAct): void {
+  settleAct(step: TeachStep, act: TeachAct, isBare = false): void {
+    if (isBare) this.#bareClicks.add(step);
     if (act === 'link') this.#pendingLinks.add(step);
     if (act === 'none' && step.kind === 'click') this.#noneClicks.add(step);
     for (const write of this.#writes) this.#markPosted(step, write);
@@ -82,9 +85,11 @@ export class Sends {
         (one) => one.by === step && !writes.some((other) => other.isByItself && isSame(one)(other)),
       );
       const isOfSuch = (one: Told) => writes.filter(isSame(one)).every(({ by }) => by && pressesSame(step, by));
+      const isBare = this.#bareClicks.has(step);
+      const isOfBare = (one: Told) => writes.filter(isSame(one)).every(({ by }) => by && this.#bareClicks.has(by));
       const isSoon = ({ at }: Told) => at - step.at <= TEACH_REQUEST_AFTER_MS;
       // Many a page notes each press of any kind.
-      const first = own.find(isOfSuch) ?? own.find(isOfPress) ?? own.find(isSoon);
+      const first = isBare ? own.find(isOfBare) : (own.find(isOfSuch) ?? own.find(isOfPress) ?? own.find(isSoon));
       if (!first) return undefined;
       const { answer } = own.findLast(isSame(first))!; // many a page sends it once more with a fresh key of its session
       const { method, to: url, at } = first;
@@ -103,7 +108,7 @@ export class Sends {
       const isSame = first.method === second.method && first.url === second.url;
       return first.isRefused || (isSame && second.leadsOn && !first.leadsOn);
     };
-    const gone = new Set<TeachStep>();
+    const gone = new Set([...this.#bareClicks].filter((step) => !sent.get(step)));
     for (const [at, step] of steps.entries()) {
       const again = steps.findIndex((one, later) => later > at && pressesSame(step, one) && isRefused(step, one));
       if (!isAct(step) || again < 0) continue;
@@ -121,7 +126,8 @@ export class Sends {
   }
 
   #lastActBefore({ request: { at } }: Write, steps: readonly TeachStep[]): TeachStep | undefined {
-    return steps.findLast((one) => isAct(one) && one.at - at <= TEACH_REQUEST_BEFORE_MS);
+    const isBefore = (one: TeachStep) => one.at - at <= (this.#bareClicks.has(one) ? 0 : TEACH_REQUEST_BEFORE_MS);
+    return steps.findLast((one) => isAct(one) && isBefore(one));
   }
 
   /** What comes later than at once, comes of the last press only, and if the person has done nothing since. */
