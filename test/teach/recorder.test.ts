@@ -409,16 +409,21 @@ describe.skipIf(lacks('certificates'))('recording in a real browser', () => {
     expect(await steps()).toEqual(['click Room 7 sends', 'click Quiet']);
   });
 
-  test('a click on what nothing marks as a control is a step if the page then sends what no other press sends', async () => {
+  test('a click on what nothing marks as a control is a step if the page then sends what nothing else sends', async () => {
     const { log, click, type, steps } =
       await record(`<input aria-label="Note" onchange="send('/note')"><div>Room 7</div>
       <p onclick="send('/ship')">Ship</p><b onclick="send('/seen')">News</b><button onclick="send('/seen')">Close</button>
+      <input id="day" aria-label="Day"><i onclick="day.value = 'May 14'; send('/day')">14</i>
       <script>const send = (path) => { const sent = new XMLHttpRequest(); sent.open('POST', path, false); sent.send(); }</script>`);
-    await click('input');
-    await type('Ana');
-    for (const text of ['div', 'button', 'p', 'b']) await click(text); // the first one only leaves the field
-    expect(await steps()).toEqual(['type Note param', 'click Close sends', 'click Ship sends']);
-    expect(log.steps().map(isUnlisted)).toEqual([false, false, false, true]);
+    for (const text of ['div', 'p']) {
+      await click('input');
+      await type('Ana');
+      await click(text); // this also leaves the field
+    }
+    for (const text of ['button', 'b', 'i']) await click(text);
+    expect(await steps()).toEqual(['type Note param', 'click Ship sends', 'click Close sends', 'select Day param']);
+    expect(log.steps().map(isUnlisted)).toEqual([false, false, true, false, false]);
+    expect(log.steps()[2]!.request!.url).toMatch(/ship$/);
   });
 
   test('what is done in a shadow root is a step, and told from its namesake outside', async () => {

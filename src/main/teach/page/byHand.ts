@@ -46,7 +46,6 @@ export const byHand = (isTextEntry: (element: Element) => boolean) => {
       // A hand that is still moving when it clicks
       if (drag.element.matches(CLICKED) && x >= left && x <= right && y >= top && y <= bottom) drag = null;
     },
-    isDragging: () => drag?.isLong === true,
     /** This change is told already. */
     heed(field: Element): void {
       values?.set(field, valueOf(field));

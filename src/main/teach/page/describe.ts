@@ -80,7 +80,8 @@ export const describe = (
     return chosen && name.startsWith(`${chosen} `) ? mark + name.slice(chosen.length) : name;
   };
 
-  const target = (element: Element): RawTeachTarget => {
+  /** `isListed`: a bot may find it. To place it among others is slow on a large page. */
+  const target = (element: Element, isListed = true): RawTeachTarget => {
     const [role, name] = [page.roleOf(element), clip(page.nameOf(element))];
     const maxLength = get(element as HTMLInputElement, 'maxLength');
     // In a table, the cell before may hold what was typed last.
@@ -96,7 +97,7 @@ export const describe = (
       inputType: page.inputType(element) as RawTeachTarget['inputType'],
       label: mask(clip(page.labelText(element, page.authoredText))),
       nearby: mask(besides.find((words) => words && mask(words) === words) ?? besides.find(Boolean) ?? ''),
-      ...placeOf(element, role, name),
+      ...(isListed ? placeOf(element, role, name) : { ordinal: 0, exactOrdinal: null, exactTwins: null, around: '?' }),
       month: mask(monthOf(element, name)),
       credential: page.credentialOf(element),
       maxLength: maxLength >= 0 ? Math.min(maxLength, 1_000_000) : null,

@@ -23,8 +23,6 @@ import { destructiveChoice, destructiveOf } from './terms.ts';
 const TEACH_SHORT_CHARS_MAX = 2;
 const TEACH_SHORT_RUN_MIN = 3;
 const TEACH_SHORT_RUN_GAP_MS = 60_000;
-/** A press on a control sends at once. Later, it may be what another one has sent. */
-const TEACH_BARE_CLICK_MS = 500;
 /** How long after a scrolling input a scroll is the person's. */
 const TEACH_SCROLL_INPUT_MS = 2000;
 
@@ -67,8 +65,6 @@ export class TeachLog {
   #scrollInputAt = -Infinity;
   #inputAt = -Infinity;
   #isDragging = false;
-  /** On what nothing marks as a control, while the person has done nothing since. It becomes a step if the page now sends. */
-  #bareClick: { where: Where; event: EventOf<'click'> } | null = null;
   /** In the page itself, though it may be no step: a click into a field can open a frame to choose from. */
   #hasPressed = false;
   /** The steps in frames, with the place of each frame and the number of the last press or key there. */
@@ -99,7 +95,6 @@ export class TeachLog {
   personInput(at: number, kind: PersonInputKind): void {
     if (kind === 'key' || kind === 'scrollkey') this.#keyedSinceStep = true;
     if (kind === 'key' || kind === 'pointer') {
-      this.#bareClick = null;
       this.#hasPressed = true;
       this.#inputAt = at;
     }
@@ -110,8 +105,7 @@ export class TeachLog {
   page({ at, url, event }: StampedPageEvent): void {
     if ('echo' in event) this.#echo.add(event.echo); // first: the value is masked in its own step too
     const where = this.#whereOf(at, url);
-    this.#bareClick = event.t === 'click' && event.bare ? { where, event } : null;
-    if (this.#bareClick) return;
+    if (event.t === 'click' && event.bare && this.#wroteAt < this.#inputAt) return; // the page has sent nothing at it
     if (event.t === 'scroll') this.#scrolled(where, Math.round(event.dy));
     else if (event.t === 'type') this.#typed(where, event);
     else if (event.t === 'select') this.#selected(where, event);
@@ -146,17 +140,8 @@ export class TeachLog {
     const any = request.channel === 'http' && isSameTeachSite(request.url, this.#site);
     if (any && !isWrite(request)) this.#learnPlace(request.url);
     if (!isWrite(request)) return;
-    if (any) {
-      this.#wroteAt = request.at;
-      this.#settleBareClick();
-    }
+    if (any) this.#wroteAt = request.at;
     this.#sends.wrote({ request, any, inputAt: Math.max(this.#inputAt, this.#loadedAt) }, this.#list);
-  }
-
-  #settleBareClick(): void {
-    const click = this.#bareClick;
-    this.#bareClick = null;
-    if (click && this.#wroteAt - click.where.at <= TEACH_BARE_CLICK_MS) this.#acted(click.where, click.event);
   }
 
   #learnPlace(url: string): void {
@@ -197,8 +182,11 @@ export class TeachLog {
       sends: maySend && act !== 'none',
       ...(presses && { presses }),
     });
-    if (step && maySend) this.#sends.settleAct(step, act, event.t === 'click' && event.bare);
     if (step && isFound) step.target!.name = BEGUN_NAME;
+    if (step && event.t === 'click' && event.bare) {
+      this.#sends.settleBareClick(step, this.#inputAt);
+      if (!this.steps().some(({ id }) => id === step.id)) this.#list.pop();
+    } else if (step && maySend) this.#sends.settleAct(step, act);
   }
 
   /** Half a name has found it: "Mil" stands in "Miller Ltd". A whole one is masked already. */

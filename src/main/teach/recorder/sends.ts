@@ -18,6 +18,8 @@ interface Write {
   any: boolean;
   /** When the person had last pressed a key or a button, or the page had loaded. */
   inputAt: number;
+  /** The click on what nothing marks as a control at which the page sent it. */
+  bareClick?: TeachStep;
 }
 
 export const isAct = ({ kind }: TeachStep): boolean => kind === 'click' || kind === 'press' || kind === 'submit';
@@ -34,14 +36,18 @@ export class Sends {
   readonly #pendingLinks = new Set<TeachStep>();
   readonly #followedLinks = new Set<TeachStep>();
   readonly #noneClicks = new Set<TeachStep>();
-  /** On what nothing marks as a control. They are steps only if they have sent what no other press sends. */
-  readonly #bareClicks = new Set<TeachStep>();
   /** The presses after which a text was corrected that they were to send. True where the page had called it wrong. */
   readonly #doubtful = new Map<TeachStep, boolean>();
+  /** They are steps only if they have sent what nothing else sends: many a page notes each click. */
+  readonly #bareClicks = new Set<TeachStep>();
   #writes: Write[] = [];
 
-  settleAct(step: TeachStep, act: TeachAct, isBare = false): void {
-    if (isBare) this.#bareClicks.add(step);
+  settleBareClick(step: TeachStep, clickedAt: number): void {
+    this.#bareClicks.add(step);
+    for (const write of this.#writes) if (write.inputAt >= clickedAt) write.bareClick = step;
+  }
+
+  settleAct(step: TeachStep, act: TeachAct): void {
     if (act === 'link') this.#pendingLinks.add(step);
     if (act === 'none' && step.kind === 'click') this.#noneClicks.add(step);
     for (const write of this.#writes) this.#markPosted(step, write);
@@ -68,15 +74,18 @@ export class Sends {
 
   /** Each step with what it has sent. A press that the site has refused is none, if the same was then pressed once more. */
   settle(steps: readonly TeachStep[], addressOf: (url: string) => string): TeachStep[] {
-    const writes = this.#writes
+    const told = this.#writes
       .filter(({ any }) => any)
-      .map((write) => {
-        const by = this.#senderOf(write, steps);
-        const isByItself = !by && write.request.at - write.inputAt > TEACH_REQUEST_AFTER_MS;
-        return { ...write.request, to: addressOf(write.request.url), by, isByItself };
-      });
+      .map((write) => ({ ...write, ...write.request, to: addressOf(write.request.url) }));
+    type Request = Pick<(typeof told)[number], 'method' | 'to'>;
+    const isSame = (one: Request) => (other: Request) => one.method === other.method && one.to === other.to;
+    const isOnlyOfBare = (one: Request) => told.filter(isSame(one)).every(({ bareClick }) => bareClick);
+    const writes = told.map((write) => {
+      const by = write.bareClick && isOnlyOfBare(write) ? write.bareClick : this.#senderOf(write, steps);
+      const isByItself = !by && write.at - write.inputAt > TEACH_REQUEST_AFTER_MS;
+      return { ...write, by, isByItself };
+    });
     type Told = (typeof writes)[number];
-    const isSame = (one: Told) => (other: Told) => one.method === other.method && one.to === other.to;
     /** Counts and checks are sent without anybody's press, too. */
     const isOfPress = (one: Told) => writes.filter(isSame(one)).every(({ by }) => by);
     const sentBy = (step: TeachStep): (TeachRequest & { isRefused: boolean }) | undefined => {
@@ -85,11 +94,9 @@ export class Sends {
         (one) => one.by === step && !writes.some((other) => other.isByItself && isSame(one)(other)),
       );
       const isOfSuch = (one: Told) => writes.filter(isSame(one)).every(({ by }) => by && pressesSame(step, by));
-      const isBare = this.#bareClicks.has(step);
-      const isOfBare = (one: Told) => writes.filter(isSame(one)).every(({ by }) => by && this.#bareClicks.has(by));
       const isSoon = ({ at }: Told) => at - step.at <= TEACH_REQUEST_AFTER_MS;
       // Many a page notes each press of any kind.
-      const first = isBare ? own.find(isOfBare) : (own.find(isOfSuch) ?? own.find(isOfPress) ?? own.find(isSoon));
+      const first = own.find(isOfSuch) ?? own.find(isOfPress) ?? own.find(isSoon);
       if (!first) return undefined;
       const { answer } = own.findLast(isSame(first))!; // many a page sends it once more with a fresh key of its session
       const { method, to: url, at } = first;
@@ -126,8 +133,7 @@ export class Sends {
   }
 
   #lastActBefore({ request: { at } }: Write, steps: readonly TeachStep[]): TeachStep | undefined {
-    const isBefore = (one: TeachStep) => one.at - at <= (this.#bareClicks.has(one) ? 0 : TEACH_REQUEST_BEFORE_MS);
-    return steps.findLast((one) => isAct(one) && isBefore(one));
+    return steps.findLast((one) => isAct(one) && !this.#bareClicks.has(one) && one.at - at <= TEACH_REQUEST_BEFORE_MS);
   }
 
   /** What comes later than at once, comes of the last press only, and if the person has done nothing since. */
