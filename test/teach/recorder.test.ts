@@ -426,6 +426,17 @@ describe.skipIf(lacks('certificates'))('recording in a real browser', () => {
     expect(log.steps()[2]!.request!.url).toMatch(/ship$/);
   });
 
+  test('a click by which a page marks the row as chosen is a step, and one that only leaves a field is none', async () => {
+    const { log, click, type, steps } = await record(`<style>.gone { display: none }</style>
+      <table><tr onclick="className = 'chosen'"><td>Baker</table><i onclick="className = 'gone'">Saved</i>
+      <form onfocusout="className = 'left'"><input aria-label="Note"><p>Plain</p></form>`);
+    await click('input');
+    await type('Ana');
+    for (const text of ['p', 'i', 'td']) await click(text);
+    expect(await steps()).toEqual(['type Note param', 'click Baker sends']);
+    expect(log.steps().map(isUnlisted)).toEqual([false, false, true]);
+  });
+
   test('what is done in a shadow root is a step, and told from its namesake outside', async () => {
     const { view, log, click, type, steps } = await record(`<style>div { cursor: pointer }</style><div>Low</div>
       <p><button>Save</button></p><section></section><article></article>`);
