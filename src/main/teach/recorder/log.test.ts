@@ -133,16 +133,16 @@ test('a sign of life that came after a press is none of its own', () => {
   expect(log.steps().map(({ request }) => request?.url)).toEqual([undefined, undefined, `${SITE}/orders`]);
 });
 
-test('what a page sends at each press is not what one of them is for', () => {
+test.each([['New customer'], []])('what a page sends at each press is not what one of them is for', (...before) => {
   const { log, tell, type, post, last } = started();
   const click = (name: string, at: number) => {
     log.personInput(at, 'pointer');
     tell({ t: 'click', target: { role: 'button', name } }, at);
     post(at + 10, `${SITE}/clicks`);
   };
-  click('New customer', 10_000);
-  post(11_000, `${SITE}/clicks`); // into the field
+  for (const name of before) click(name, 10_000);
   type('Name');
+  post(19_800, `${SITE}/clicks`); // into the field
   click('Save', 20_000);
   post(20_300, `${SITE}/customers`);
   expect(last().request?.url).toBe(`${SITE}/customers`);

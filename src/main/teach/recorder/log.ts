@@ -186,7 +186,7 @@ export class TeachLog {
     if (step && event.t === 'click' && event.bare) {
       this.#sends.settleBareClick(step, this.#inputAt);
       if (!this.steps().some(({ id }) => id === step.id)) this.#list.pop();
-    } else if (step && maySend) this.#sends.settleAct(step, act);
+    } else if (step && maySend) this.#sends.settleAct(step, act, this.#inputAt);
   }
 
   /** Half a name has found it: "Mil" stands in "Miller Ltd". A whole one is masked already. */
@@ -213,7 +213,7 @@ export class TeachLog {
     const [typed, click] = this.#list.slice(-2);
     if (typed?.value?.kind !== 'param' || click?.kind !== 'click' || !click.target) return;
     Object.assign(click, { picks: true, sends: false });
-    this.#sends.settleAct(click, 'none'); // many a page saves it at once
+    this.#sends.settleAct(click, 'none', this.#inputAt); // many a page saves it at once
     if (click.target.name !== TYPED_VALUE_MARK) click.target.name = BEGUN_NAME; // "Ant" has found "Antwerp"
   }
 

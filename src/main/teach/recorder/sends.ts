@@ -40,6 +40,8 @@ export class Sends {
   readonly #doubtful = new Map<TeachStep, boolean>();
   /** They are steps only if they have sent what nothing else sends: many a page notes each click. */
   readonly #bareClicks = new Set<TeachStep>();
+  /** When each press began. */
+  readonly #pressedAt = new Map<TeachStep, number>();
   #writes: Write[] = [];
 
   settleBareClick(step: TeachStep, clickedAt: number): void {
@@ -47,7 +49,8 @@ export class Sends {
     for (const write of this.#writes) if (write.inputAt >= clickedAt) write.bareClick = step;
   }
 
-  settleAct(step: TeachStep, act: TeachAct): void {
+  settleAct(step: TeachStep, act: TeachAct, pressedAt: number): void {
+    this.#pressedAt.set(step, pressedAt);
     if (act === 'link') this.#pendingLinks.add(step);
     if (act === 'none' && step.kind === 'click') this.#noneClicks.add(step);
     for (const write of this.#writes) this.#markPosted(step, write);
@@ -132,8 +135,13 @@ export class Sends {
       });
   }
 
-  #lastActBefore({ request: { at } }: Write, steps: readonly TeachStep[]): TeachStep | undefined {
-    return steps.findLast((one) => isAct(one) && !this.#bareClicks.has(one) && one.at - at <= TEACH_REQUEST_BEFORE_MS);
+  #isBefore(step: TeachStep, { request: { at }, inputAt }: Write): boolean {
+    const hasOvertaken = inputAt >= this.#pressedAt.get(step)! && step.at - at <= TEACH_REQUEST_BEFORE_MS;
+    return step.at <= at || hasOvertaken;
+  }
+
+  #lastActBefore(write: Write, steps: readonly TeachStep[]): TeachStep | undefined {
+    return steps.findLast((one) => isAct(one) && !this.#bareClicks.has(one) && this.#isBefore(one, write));
   }
 
   /** What comes later than at once, comes of the last press only, and if the person has done nothing since. */
@@ -145,12 +153,13 @@ export class Sends {
     return write.request.at - step.at <= limit ? step : undefined;
   }
 
-  #markPosted(step: TeachStep, { request, any }: Write): void {
+  #markPosted(step: TeachStep, write: Write): void {
+    const { request, any } = write;
     const after = request.at - step.at;
     const reaches = this.#noneClicks.has(step)
       ? after <= TEACH_TOGGLE_REQUEST_AFTER_MS
       : any && after <= TEACH_REQUEST_AFTER_MS;
-    if (!reaches || after < -TEACH_REQUEST_BEFORE_MS) return;
+    if (!reaches || !this.#isBefore(step, write)) return;
     this.#pendingLinks.delete(step);
     if (step.kind !== 'press' || step.key === 'Enter') step.sends = true;
   }
