@@ -426,10 +426,10 @@ describe.skipIf(lacks('certificates'))('recording in a real browser', () => {
     expect(log.steps()[2]!.request!.url).toMatch(/ship$/);
   });
 
-  test('a click by which a page marks the row as chosen is a step, and one that only leaves a field is none', async () => {
-    const { log, click, type, steps } = await record(`<style>.gone { display: none }</style>
-      <table><tr onclick="className = 'chosen'"><td>Baker</table><i onclick="className = 'gone'">Saved</i>
-      <form onfocusout="className = 'left'"><input aria-label="Note"><p>Plain</p></form>`);
+  test('a click by which a page marks a row as chosen is a step, and one that only leaves a field or closes a notice is none', async () => {
+    const { log, click, type, steps } = await record(`<i onclick="className = 'closing'">Saved</i>
+      <table><tr onclick="className = 'chosen'"><td>Baker</td></tr>
+      <tr onfocusout="className = 'left'"><td><input aria-label="Note"><p>Plain</p></table>`);
     await click('input');
     await type('Ana');
     for (const text of ['p', 'i', 'td']) await click(text);
