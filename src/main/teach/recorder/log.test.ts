@@ -133,6 +133,14 @@ test('a sign of life that came after a press is none of its own', () => {
   expect(log.steps().map(({ request }) => request?.url)).toEqual([undefined, undefined, `${SITE}/orders`]);
 });
 
+test('what a page sends as the pointer goes down is of that press', () => {
+  const { log, tell, post, last } = started();
+  post(9990, `${SITE}/menu`);
+  log.personInput(10_000, 'pointer');
+  tell({ t: 'click', target: { role: 'button', name: 'Menu' } }, 10_100);
+  expect(last().request?.url).toBe(`${SITE}/menu`);
+});
+
 test.each([['New customer'], []])('what a page sends at each press is not what one of them is for', (...before) => {
   const { log, tell, type, post, last } = started();
   const click = (name: string, at: number) => {

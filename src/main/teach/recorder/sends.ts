@@ -6,6 +6,8 @@ import { sameTarget } from './params.ts';
 const TEACH_REQUEST_AFTER_MS = 2000;
 /** A request can overtake the report of its click. */
 const TEACH_REQUEST_BEFORE_MS = 500;
+/** Some pages send as the pointer goes down, just before the mouse does. */
+const POINTER_BEFORE_MS = 50;
 /** Toggles are often saved with a delay. */
 const TEACH_TOGGLE_REQUEST_AFTER_MS = 5000;
 /** Many a page lets its user undo something for that long before it sends it. */
@@ -40,7 +42,7 @@ export class Sends {
   readonly #doubtful = new Map<TeachStep, boolean>();
   /** They are steps only if they have sent what nothing else sends: many a page notes each click. */
   readonly #bareClicks = new Set<TeachStep>();
-  /** When each press began. */
+  /** The last input before each press was told: as a rule, when it began. */
   readonly #pressedAt = new Map<TeachStep, number>();
   #writes: Write[] = [];
 
@@ -135,13 +137,13 @@ export class Sends {
       });
   }
 
-  #isBefore(step: TeachStep, { request: { at }, inputAt }: Write): boolean {
-    const hasOvertaken = inputAt >= this.#pressedAt.get(step)! && step.at - at <= TEACH_REQUEST_BEFORE_MS;
-    return step.at <= at || hasOvertaken;
+  #isBefore(step: TeachStep, { at }: SentRequest): boolean {
+    const pressedAt = this.#pressedAt.get(step) ?? Infinity;
+    return step.at <= at || (at >= pressedAt - POINTER_BEFORE_MS && step.at - at <= TEACH_REQUEST_BEFORE_MS);
   }
 
-  #lastActBefore(write: Write, steps: readonly TeachStep[]): TeachStep | undefined {
-    return steps.findLast((one) => isAct(one) && !this.#bareClicks.has(one) && this.#isBefore(one, write));
+  #lastActBefore({ request }: Write, steps: readonly TeachStep[]): TeachStep | undefined {
+    return steps.findLast((one) => isAct(one) && !this.#bareClicks.has(one) && this.#isBefore(one, request));
   }
 
   /** What comes later than at once, comes of the last press only, and if the person has done nothing since. */
@@ -153,13 +155,12 @@ export class Sends {
     return write.request.at - step.at <= limit ? step : undefined;
   }
 
-  #markPosted(step: TeachStep, write: Write): void {
-    const { request, any } = write;
+  #markPosted(step: TeachStep, { request, any }: Write): void {
     const after = request.at - step.at;
     const reaches = this.#noneClicks.has(step)
       ? after <= TEACH_TOGGLE_REQUEST_AFTER_MS
       : any && after <= TEACH_REQUEST_AFTER_MS;
-    if (!reaches || !this.#isBefore(step, write)) return;
+    if (!reaches || !this.#isBefore(step, request)) return;
     this.#pendingLinks.delete(step);
     if (step.kind !== 'press' || step.key === 'Enter') step.sends = true;
   }
