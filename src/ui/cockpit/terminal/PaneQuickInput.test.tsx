@@ -137,6 +137,10 @@ test('what is typed below a shell just before a password is asked for is the beg
   type('hunter2');
   enter();
   expect([field().type, field().value]).toEqual(['textarea', '']);
+  type('hunter2\n'); // copied as a whole line
+  ask('password');
+  enter();
+  expect(bridge.inputs('pane:sendSecret').at(-1)).toEqual({ paneId: 'p', secret: 'hunter2' });
 });
 
 test('a password that was handed in before this field knew of the question is no command', async () => {
@@ -148,10 +152,14 @@ test('a password that was handed in before this field knew of the question is no
   expect(field().value).toBe('');
 });
 
-test('a shell gets what was typed, also its blanks and empty lines', async () => {
+test("a shell gets what was typed, also its blanks and empty lines, but no copied line's break", async () => {
   show({ adapter: 'shell' });
-  for (const line of ['  port: 80 ', '']) {
-    type(line);
+  for (const [typed, line] of [
+    ['  port: 80 ', '  port: 80 '],
+    ['', ''],
+    ['\n  a:\n\n  b: 1\n', '\n  a:\n\n  b: 1'],
+  ] as const) {
+    type(typed);
     enter();
     await waitFor(() => expect(prompts().at(-1)).toBe(line));
     await act(async () => answer(true));

@@ -74,7 +74,8 @@ export function PaneQuickInput({ pane, accent }: PaneQuickInputProps) {
   const attachments = useAttachments(pane.missionId ?? undefined, draftId);
 
   const deliver = async (message: string): Promise<boolean> => {
-    const prompt = isShell ? message : message.trim(); // a blank can matter there, and so can an empty line
+    // Blanks and empty lines can matter there, but the break behind a copied line would answer the next question.
+    const prompt = isShell ? message.replace(/\n\s*$/, '') : message.trim();
     // What its question did not take can be tried again there, and is a message once that has gone.
     const asked = prompt && (refusal && answered !== question ? '' : answered);
     if (asked && asked !== question) {
@@ -261,7 +262,7 @@ interface PasswordInputProps {
 /** The password lives in here alone, and ends with the program's question. */
 function PasswordInput({ paneId, begin, onTyping, onSend, ...field }: PasswordInputProps) {
   const t = useText();
-  const [secret, setSecret] = useState(begin);
+  const [secret, setSecret] = useState(begin.replaceAll('\n', '')); // as its field shows it
   const change = (value: string) => {
     setSecret(value);
     onTyping(value !== '');
