@@ -131,12 +131,14 @@ test('what is typed below a shell just before a password is asked for is the beg
   type('hunter2');
   enter();
   expect(field().value).toBe('git sta');
-  type('hun');
-  act(() => void vi.advanceTimersByTime(5000));
-  ask('password'); // who has waited for it begins anew
-  type('hunter2');
-  enter();
-  expect([field().type, field().value]).toEqual(['textarea', '']);
+  for (const begun of ['hun', 'hunter2\n']) {
+    type(begun);
+    act(() => void vi.advanceTimersByTime(5000));
+    ask('password'); // who has waited for it begins anew
+    type('hunter2');
+    enter();
+    expect([field().type, field().value]).toEqual(['textarea', '']);
+  }
   type('hunter2\n'); // copied as a whole line
   ask('password');
   enter();

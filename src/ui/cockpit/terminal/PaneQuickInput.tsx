@@ -124,7 +124,7 @@ export function PaneQuickInput({ pane, accent }: PaneQuickInputProps) {
 
   /** Who had typed the begin of it, and waited for the question, has typed it anew. */
   const forgetBeginOf = (secret: string) =>
-    setText((now) => (secret.startsWith(unsent(now)) ? now.slice(0, now.length - unsent(now).length) : now));
+    setText((now) => (secret.startsWith(unsent(now).trimEnd()) ? now.slice(0, now.length - unsent(now).length) : now));
 
   // A number is meant for a choice. The next one would be typed behind it: "2" and "1" answered "21".
   const isRefusedNumber = refusal !== undefined && question !== '' && /^\s*\d+\s*$/.test(text);
