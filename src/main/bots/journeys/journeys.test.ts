@@ -337,6 +337,36 @@ test('whom one board knows by their profile and another by their address is one 
   }
 });
 
+test('whoever is allowed again takes nothing back that somebody else has said, though both cards hold one address', async () => {
+  const { track, card, forPerson, id, state, scheduler, input } = await setUp();
+  const [ana, ben, office] = ['ana@site.com', 'ben@site.com', 'office@site.com'] as const;
+  await track(ana, { fields: { role: office } });
+  const other = scheduler.create(input).id;
+  forPerson.setPlaybook(other, {
+    stages: [{ name: 'Visit' }, { name: 'Invite' }],
+    fields: [{ key: 'role', label: 'Role' }],
+  });
+  state.botJourneys.putBotJourneyEntity({ ...card(ana), id: 'ben', key: ben, scheduleId: other });
+  const setBen = (status: 'opted_out' | 'active') => forPerson.updateEntity(other, 'ben', { status });
+  const allowAna = () => forPerson.updateEntity(id, card(ana).id, { status: 'active' });
+  const seen = () => [card(ana).status, ...[ana, ben, office].filter(new OptOuts(state).all().has)];
+
+  setBen('opted_out');
+  expect(seen()).toEqual(['opted_out', ben, office]);
+  allowAna();
+  forPerson.updateEntity(other, 'ben', { notes: 'Has two shops' });
+  expect(seen()).toEqual(['active', ben, office]);
+  setBen('active');
+  expect(seen()).toEqual(['active']);
+
+  setBen('opted_out');
+  forPerson.deleteEntity(other, 'ben');
+  allowAna();
+  expect(seen()).toEqual(['active', ben, office]);
+  new OptOuts(state).add([office]); // a chat has heard it anew
+  expect(seen()).toEqual(['opted_out', ben, office]);
+});
+
 test('only the bot of the run may call, and what the person has decided holds', async () => {
   const { call, track, card, forPerson, id, turn } = await setUp();
   await track('ana');

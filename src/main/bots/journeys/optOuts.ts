@@ -32,9 +32,14 @@ const hashesOf = (key: string): string[] =>
 const companyHashesOf = (key: string): string[] =>
   mailAddressIn(key).flatMap(companiesOf).map(everybodyAt).map(hashJourneyKey);
 
-/** The person has allowed one address of a company again. It ends once they want no letters to that company anew. */
-const exceptionTo = (companyHash: string, key: string) =>
-  `${companyHash} ${hashJourneyKey(mailAddressIn(key)[0] ?? key)}`;
+const hashesFor = (key: string): string[] => [...hashesOf(key), ...companyHashesOf(key)];
+
+/**
+ * The person has allowed this key again, though its company, or an address on its card, stays opted out. It ends once the
+ * user is told anew that those want no letters.
+ */
+const exceptionTo = (hash: string, key: string) => `${hash} ${hashJourneyKey(mailAddressIn(key)[0] ?? key)}`;
+const isAbout = (hashes: ReadonlySet<string>) => (entry: string) => hashes.has(entry.split(' ')[0]!);
 
 const mailAddresses = ({ key, fields }: BotJourneyEntity): string[] =>
   [key, ...Object.values(fields)].flatMap(mailAddressIn).map(asKey);
@@ -59,6 +64,10 @@ const ownAddressesOn = (board: () => readonly BotJourneyEntity[]) => {
 const ownAddresses = (entity: BotJourneyEntity, board: readonly BotJourneyEntity[]): string[] =>
   ownAddressesOn(() => [...board.filter(({ id }) => id !== entity.id), entity])(entity);
 
+/** What means the person of a card. Under an e-mail address, that is it: another one on the card may be anybody's. */
+const namesIn = (own: string[], key: string): string[] =>
+  /^[^/@]+@/.test(key) ? own.filter((one) => [key, ...mailAddressIn(key).map(asKey)].includes(one)) : own;
+
 /** Under which a card's opt-out is noted: without the name before its address, unless another card shares that. */
 export const optOutKey = (entity: BotJourneyEntity, board: readonly BotJourneyEntity[]): string => {
   const [address] = mailAddressIn(entity.key);
@@ -76,76 +85,67 @@ export class OptOuts {
   all() {
     const { botJourneys } = this.#state;
     const hashes = new Set(this.#rows().flatMap((id) => botJourneys.getBotJourney(id)?.suppressed ?? []));
-    const has = (key: string) =>
-      hashesOf(key).some((hash) => hashes.has(hash)) ||
-      companyHashesOf(key).some((hash) => hashes.has(hash) && !hashes.has(exceptionTo(hash, key)));
+    const holds = (key: string, allowed: string[]) =>
+      hashesFor(key).some((hash) => hashes.has(hash) && !allowed.some((one) => hashes.has(exceptionTo(hash, one))));
+    const has = (key: string) => holds(key, [key]);
     /** Whether a card of this board is theirs. */
     const holdsOn = (board: () => readonly BotJourneyEntity[]) => {
       const ownAddressesOf = ownAddressesOn(board);
-      return (entity: BotJourneyEntity) =>
-        has(entity.key) || (mailAddresses(entity).some(has) && ownAddressesOf(entity).some(has));
+      return (entity: BotJourneyEntity) => {
+        const isClosed = (address: string) => holds(address, [address, entity.key]);
+        return has(entity.key) || (mailAddresses(entity).some(isClosed) && ownAddressesOf(entity).some(isClosed));
+      };
     };
-    return { size: hashes.size, has, holdsOn };
+    return { size: hashes.size, hashes, has, holdsOn };
   }
 
   /** For what no board keeps. However many there are: whoever is left out would be contacted again. */
   add(keys: readonly string[]): void {
-    const { bots, botJourneys } = this.#state;
-    const row = botJourneys.getBotJourney(BOT_OPT_OUTS_ID) ?? emptyBotJourney(BOT_OPT_OUTS_ID, '', Date.now());
-    const companies = keys.flatMap(companyIn).map(everybodyAt).map(hashJourneyKey);
-    const noted = keys.map((key) => hashJourneyKey(mailAddressIn(key)[0] ?? key));
-    const kept = row.suppressed.filter((hash) => !companies.some((company) => hash.startsWith(`${company} `)));
-    const suppressed = [...new Set([...kept, ...noted, ...companies])];
-    if (suppressed.length === row.suppressed.length && kept.length === suppressed.length) return;
-    botJourneys.putBotJourney({ ...row, suppressed, updatedAt: Date.now() });
-    for (const { id: scheduleId } of bots.listBotSchedules())
-      bots.pushBotEvent({ type: 'journey.updated', scheduleId });
+    const names = keys.flatMap((key) => [mailAddressIn(key)[0] ?? key, ...companyIn(key).map(everybodyAt)]);
+    const noted = new Set(names.map(hashJourneyKey));
+    this.#note(noted, isAbout(noted));
   }
 
   addAddresses(entity: BotJourneyEntity): void {
     const board = this.#state.botJourneys.listBotJourneyEntities(entity.scheduleId);
     const noted = [entity.key, ...mailAddressIn(entity.key)]; // on its board
     const addresses = ownAddresses(entity, board).filter((address) => !noted.includes(address));
-    if (addresses.length > 0) this.add(addresses);
+    if (addresses.length > 0) this.#note(addresses.map(hashJourneyKey));
   }
 
   /** The cards on which one of these keys stands as the person's own, and the keys that stand on none. */
   find(keys: readonly string[]) {
     const wanted = new Set(keys.flatMap(hashesOf));
     const found = new Set<string>();
-    const hashesFor = (key: string) => [...hashesOf(key), ...companyHashesOf(key)];
     const isWanted = (key: string) => hashesFor(key).some((hash) => wanted.has(hash));
-    const cards = this.#boards().flatMap((board) => {
-      const ownAddressesOf = ownAddressesOn(() => board);
-      return board.filter((entity) => {
-        const own = [entity.key, ...ownAddressesOf(entity)].filter(isWanted);
-        for (const hash of own.flatMap(hashesFor)) found.add(hash);
-        return own.length > 0;
-      });
+    const cards = this.#cards().flatMap(({ entity, own }) => {
+      const theirs = own.filter(isWanted);
+      for (const hash of theirs.flatMap(hashesFor)) found.add(hash);
+      return theirs.length > 0 ? [entity] : [];
     });
     return { cards, missing: keys.filter((key) => !hashesOf(key).some((hash) => found.has(hash))) };
   }
 
   /**
-   * The person has said that they may be contacted again. It holds on every board, as the opt-out did. Returns all keys that
-   * are theirs on a card.
+   * The person has said that they may be contacted again. It holds on every board, as the opt-out did, and for nothing that
+   * somebody else has said. Returns their cards.
    */
-  lift(hashes: ReadonlySet<string>): string[] {
+  lift(hashes: ReadonlySet<string>) {
     const { bots, botJourneys } = this.#state;
     if (hashes.size === 0) return [];
-    const lifted = new Set(hashes);
-    const optedOut = this.all();
-    const cards = this.#boards().flatMap((board) => {
-      const ownAddressesOf = ownAddressesOn(() => board);
-      const isOptedOut = optedOut.holdsOn(() => board);
-      return board.map((entity) => ({ entity, own: [entity.key, ...ownAddressesOf(entity)], isOptedOut }));
-    });
-    const isMeant = ({ own }: { own: string[] }) => own.some((key) => lifted.has(hashJourneyKey(key)));
-    const noteOwn = ({ own }: { own: string[] }) => own.forEach((key) => lifted.add(hashJourneyKey(key)));
+    const cards = this.#cards();
+    const meant = cards.filter(({ names }) => names.some((key) => hashes.has(hashJourneyKey(key))));
     // One board may know them by their profile, and another one only by the e-mail address that stands on that card.
-    cards.filter(isMeant).forEach(noteOwn);
-    const theirs = cards.filter(isMeant);
-    theirs.forEach(noteOwn);
+    const known = new Set(meant.flatMap(({ names }) => names));
+    const theirs = cards.filter(({ entity }) => known.has(entity.key));
+    const saidByOthers = new Set(cards.flatMap(({ entity, noted }) => (known.has(entity.key) ? [] : noted)));
+    const lifted = new Set([
+      ...hashes,
+      ...theirs.flatMap(({ entity }) => hashesOf(entity.key)),
+      ...theirs.flatMap(({ names, noted }) =>
+        [...names, ...noted].filter((key) => !saidByOthers.has(key)).map(hashJourneyKey),
+      ),
+    ]);
     for (const { entity, isOptedOut } of theirs) {
       const isOwn = entity.status === 'opted_out';
       if (!isOwn && !isOptedOut(entity)) continue;
@@ -157,25 +157,44 @@ export class OptOuts {
     }
     for (const id of this.#rows()) {
       const row = botJourneys.getBotJourney(id);
-      const suppressed = row?.suppressed.filter((hash) => !lifted.has(hash)) ?? [];
+      const suppressed = row?.suppressed.filter((entry) => !isAbout(lifted)(entry)) ?? [];
       if (row && suppressed.length < row.suppressed.length) botJourneys.putBotJourney({ ...row, suppressed });
     }
-    return theirs.flatMap(({ own }) => own);
+    return theirs;
   }
 
   liftKeys(keys: readonly string[]): void {
-    const allowed = [...keys, ...this.lift(new Set(keys.flatMap(hashesOf)))];
-    const row = this.#state.botJourneys.getBotJourney(BOT_OPT_OUTS_ID);
-    const exceptions = allowed.flatMap((key) =>
-      companyHashesOf(key).flatMap((hash) => (row?.suppressed.includes(hash) ? exceptionTo(hash, key) : [])),
-    );
-    if (!row || exceptions.length === 0) return;
-    this.#state.botJourneys.putBotJourney({ ...row, suppressed: [...new Set([...row.suppressed, ...exceptions])] });
+    const theirs = this.lift(new Set(keys.flatMap(hashesOf)));
+    const allowed = [...keys, ...theirs.flatMap(({ names }) => names)];
+    const exceptions = [
+      ...allowed.flatMap((key) => companyHashesOf(key).map((hash) => exceptionTo(hash, key))),
+      ...theirs.flatMap(({ entity, own }) => own.flatMap(hashesFor).map((hash) => exceptionTo(hash, entity.key))),
+    ].filter(isAbout(this.all().hashes));
+    if (exceptions.length > 0) this.#note(exceptions);
   }
 
-  #boards(): BotJourneyEntity[][] {
+  #note(entries: Iterable<string>, isOver = (_old: string) => false): void {
     const { bots, botJourneys } = this.#state;
-    return bots.listBotSchedules().map(({ id }) => botJourneys.listBotJourneyEntities(id));
+    const row = botJourneys.getBotJourney(BOT_OPT_OUTS_ID) ?? emptyBotJourney(BOT_OPT_OUTS_ID, '', Date.now());
+    const suppressed = [...new Set([...row.suppressed.filter((old) => !isOver(old)), ...entries])];
+    botJourneys.putBotJourney({ ...row, suppressed, updatedAt: Date.now() });
+    for (const { id: scheduleId } of bots.listBotSchedules())
+      bots.pushBotEvent({ type: 'journey.updated', scheduleId });
+  }
+
+  #cards() {
+    const { bots, botJourneys } = this.#state;
+    const optedOut = this.all();
+    return bots.listBotSchedules().flatMap(({ id }) => {
+      const board = botJourneys.listBotJourneyEntities(id);
+      const ownAddressesOf = ownAddressesOn(() => board);
+      const isOptedOut = optedOut.holdsOn(() => board);
+      return board.map((entity) => {
+        const own = [entity.key, ...ownAddressesOf(entity)];
+        const noted = entity.status === 'opted_out' ? own : []; // when it opted out
+        return { entity, own, names: namesIn(own, entity.key), noted, isOptedOut };
+      });
+    });
   }
 
   /** Of the boards, and of what none keeps: once, each bot had a row of its own for that. */

@@ -17,6 +17,7 @@ import {
   Field,
   fmtDate,
   IconButton,
+  useQuery,
   useReturnFocus,
 } from '../../kit/index.ts';
 import { useForm } from '../../store/drafts.ts';
@@ -138,6 +139,7 @@ function EntityForm({ place, entity, playbook, busy, onSave, onDelete }: FormPro
               {t('bots.journey.detail.reopenWarning')}
             </p>
           )}
+          {!isOptedOut && <ClosedAddresses entity={entity} />}
           <Field
             id={`${id}-nextActionAt`}
             label={t('bots.journey.detail.nextActionAt')}
@@ -199,6 +201,15 @@ function EntityForm({ place, entity, playbook, busy, onSave, onDelete }: FormPro
       </footer>
     </form>
   );
+}
+
+/** Whoever may be contacted may share an address with somebody who has opted out. */
+function ClosedAddresses({ entity: { fields, updatedAt } }: Pick<CardProps, 'entity'>) {
+  const t = useText();
+  const addresses = Object.values(fields).flatMap((value) => (value.includes('@') ? [value.toLowerCase()] : []));
+  const { data } = useQuery(addresses.join('\n') || null, () => evu.bots.optOuts(addresses), updatedAt);
+  const names = data?.optedOut.join(', ');
+  return names ? <p className="warn">{t('bots.journey.detail.staysClosed', { names })}</p> : null;
 }
 
 function Timeline({ entity: { timeline, compacted }, playbook }: CardProps) {

@@ -185,6 +185,15 @@ test('saving a card sends only what the person changed, beside the changes of th
   await screen.findByDisplayValue('Retired');
 });
 
+test('a card that may be contacted says which of its addresses stay closed', async () => {
+  const reply = ({ keys }: { keys: string[] }) => ({ optedOut: keys });
+  const fields = { role: 'Eva@Site.com', company: 'Globex' };
+  show({ 'bots:journeyEntity': aCard('Ana', { fields }), 'bots:optOuts': reply });
+  await press('Journey');
+  await press('Ana');
+  expect(await screen.findByText(/write nothing to eva@site\.com:/)).toBeTruthy();
+});
+
 test('a card is moved at once, but one that opted out only after a question', async () => {
   const { inputs } = show();
   await press('Journey');
