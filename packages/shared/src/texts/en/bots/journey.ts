@@ -149,7 +149,7 @@ export const journey = {
     optOut: 'Opted out',
     delete: 'Delete',
     reopenWarning: 'This card asked not to be contacted. Changing its status lets your bots contact it again.',
-    staysClosed: 'Your bots still write nothing to {{names}}: somebody else, or another card, asked for that.',
+    staysClosed: 'Your bots still write nothing to {{names}}: that was asked for on another card or in a chat.',
   },
   timeline: {
     title: 'Timeline',

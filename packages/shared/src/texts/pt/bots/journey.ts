@@ -153,7 +153,7 @@ export const journey: Translation<typeof en> = {
     optOut: 'Não quer contato',
     delete: 'Excluir',
     reopenWarning: 'Este cartão pediu para não ser contatado. Mudar o status deixa seus bots contatá-lo de novo.',
-    staysClosed: 'Seus bots continuam sem escrever para {{names}}: outra pessoa, ou outro cartão, pediu isso.',
+    staysClosed: 'Seus bots continuam sem escrever para {{names}}: isso foi pedido em outro cartão ou conversa.',
   },
   timeline: {
     title: 'Linha do tempo',
