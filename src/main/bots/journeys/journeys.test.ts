@@ -319,11 +319,11 @@ test('a no of a company holds for each address there, until one is allowed again
   }
 });
 
-test('whom one board knows by their profile and another by their address is one person, also once they are allowed again', async () => {
+test.each(['ana@site.com', 'ana <ana@site.com>'])('a profile here and "%s" there are one person', async (key) => {
   const { track, card, forPerson, id, state, scheduler, input } = await setUp();
   await track('site.com/ana', { fields: { role: 'ana@site.com' } });
   const other = scheduler.create(input).id;
-  const mail = { ...card('site.com/ana'), id: 'mail', key: 'ana@site.com', fields: {}, scheduleId: other };
+  const mail = { ...card('site.com/ana'), id: 'mail', key, fields: {}, scheduleId: other };
   state.botJourneys.putBotJourneyEntity(mail);
   const both = () => [card('site.com/ana').status, forPerson.getEntity(other, 'mail').status];
   for (const [scheduleId, entityId] of [

@@ -35,8 +35,8 @@ const companyHashesOf = (key: string): string[] =>
 const hashesFor = (key: string): string[] => [...hashesOf(key), ...companyHashesOf(key)];
 
 /**
- * The person has allowed this key again, though its company, or an address on its card, stays opted out. It ends once the
- * user is told anew that those want no letters.
+ * The person has allowed this key again, though its company, or an address on its card, stays closed. It ends once the user
+ * is told anew that those want no letters.
  */
 const exceptionTo = (hash: string, key: string) => `${hash} ${hashJourneyKey(mailAddressIn(key)[0] ?? key)}`;
 const isAbout = (hashes: ReadonlySet<string>) => (entry: string) => hashes.has(entry.split(' ')[0]!);
@@ -64,15 +64,11 @@ const ownAddressesOn = (board: () => readonly BotJourneyEntity[]) => {
 const ownAddresses = (entity: BotJourneyEntity, board: readonly BotJourneyEntity[]): string[] =>
   ownAddressesOn(() => [...board.filter(({ id }) => id !== entity.id), entity])(entity);
 
-/** What means the person of a card. Under an e-mail address, that is it: another one on the card may be anybody's. */
-const namesIn = (own: string[], key: string): string[] =>
-  /^[^/@]+@/.test(key) ? own.filter((one) => [key, ...mailAddressIn(key).map(asKey)].includes(one)) : own;
-
 /** Under which a card's opt-out is noted: without the name before its address, unless another card shares that. */
-export const optOutKey = (entity: BotJourneyEntity, board: readonly BotJourneyEntity[]): string => {
-  const [address] = mailAddressIn(entity.key);
-  return address && address !== entity.key && ownAddresses(entity, board).includes(address) ? address : entity.key;
-};
+const nameOf = ({ key }: BotJourneyEntity, own: readonly string[]): string =>
+  mailAddressIn(key).find((address) => own.includes(address)) ?? key;
+export const optOutKey = (entity: BotJourneyEntity, board: readonly BotJourneyEntity[]): string =>
+  nameOf(entity, ownAddresses(entity, board));
 
 /** A person's word, whichever bot has heard it: it holds for all that any of them does, and only the person lifts it. */
 export class OptOuts {
@@ -103,14 +99,14 @@ export class OptOuts {
   add(keys: readonly string[]): void {
     const names = keys.flatMap((key) => [mailAddressIn(key)[0] ?? key, ...companyIn(key).map(everybodyAt)]);
     const noted = new Set(names.map(hashJourneyKey));
-    this.#note(noted, isAbout(noted));
+    this.#change((entries) => [...entries.filter((entry) => !isAbout(noted)(entry)), ...noted]);
   }
 
   addAddresses(entity: BotJourneyEntity): void {
     const board = this.#state.botJourneys.listBotJourneyEntities(entity.scheduleId);
     const noted = [entity.key, ...mailAddressIn(entity.key)]; // on its board
     const addresses = ownAddresses(entity, board).filter((address) => !noted.includes(address));
-    if (addresses.length > 0) this.#note(addresses.map(hashJourneyKey));
+    if (addresses.length > 0) this.#change((entries) => [...entries, ...addresses.map(hashJourneyKey)]);
   }
 
   /** The cards on which one of these keys stands as the person's own, and the keys that stand on none. */
@@ -134,17 +130,16 @@ export class OptOuts {
     const { bots, botJourneys } = this.#state;
     if (hashes.size === 0) return [];
     const cards = this.#cards();
-    const meant = cards.filter(({ names }) => names.some((key) => hashes.has(hashJourneyKey(key))));
+    const meant = cards.filter(({ names }) => names.some((name) => hashes.has(hashJourneyKey(name))));
     // One board may know them by their profile, and another one only by the e-mail address that stands on that card.
-    const known = new Set(meant.flatMap(({ names }) => names));
-    const theirs = cards.filter(({ entity }) => known.has(entity.key));
-    const saidByOthers = new Set(cards.flatMap(({ entity, noted }) => (known.has(entity.key) ? [] : noted)));
+    const names = new Set(meant.flatMap((card) => card.names));
+    const theirs = cards.filter(({ name }) => names.has(name));
+    const saidByOthers = new Set(cards.flatMap(({ name, said }) => (names.has(name) ? [] : said)));
+    const open = [...names, ...theirs.flatMap(({ said }) => said)].filter((key) => !saidByOthers.has(key));
     const lifted = new Set([
       ...hashes,
       ...theirs.flatMap(({ entity }) => hashesOf(entity.key)),
-      ...theirs.flatMap(({ names, noted }) =>
-        [...names, ...noted].filter((key) => !saidByOthers.has(key)).map(hashJourneyKey),
-      ),
+      ...open.map(hashJourneyKey),
     ]);
     for (const { entity, isOptedOut } of theirs) {
       const isOwn = entity.status === 'opted_out';
@@ -170,13 +165,13 @@ export class OptOuts {
       ...allowed.flatMap((key) => companyHashesOf(key).map((hash) => exceptionTo(hash, key))),
       ...theirs.flatMap(({ entity, own }) => own.flatMap(hashesFor).map((hash) => exceptionTo(hash, entity.key))),
     ].filter(isAbout(this.all().hashes));
-    if (exceptions.length > 0) this.#note(exceptions);
+    if (exceptions.length > 0) this.#change((entries) => [...entries, ...exceptions]);
   }
 
-  #note(entries: Iterable<string>, isOver = (_old: string) => false): void {
+  #change(change: (entries: string[]) => string[]): void {
     const { bots, botJourneys } = this.#state;
     const row = botJourneys.getBotJourney(BOT_OPT_OUTS_ID) ?? emptyBotJourney(BOT_OPT_OUTS_ID, '', Date.now());
-    const suppressed = [...new Set([...row.suppressed.filter((old) => !isOver(old)), ...entries])];
+    const suppressed = [...new Set(change(row.suppressed))];
     botJourneys.putBotJourney({ ...row, suppressed, updatedAt: Date.now() });
     for (const { id: scheduleId } of bots.listBotSchedules())
       bots.pushBotEvent({ type: 'journey.updated', scheduleId });
@@ -191,8 +186,10 @@ export class OptOuts {
       const isOptedOut = optedOut.holdsOn(() => board);
       return board.map((entity) => {
         const own = [entity.key, ...ownAddressesOf(entity)];
-        const noted = entity.status === 'opted_out' ? own : []; // when it opted out
-        return { entity, own, names: namesIn(own, entity.key), noted, isOptedOut };
+        const name = nameOf(entity, own);
+        // Whoever is kept under an e-mail address answers to that only: another one on the card may be anybody's.
+        const names = /^[^/@]+@/.test(name) ? [name] : own;
+        return { entity, own, name, names, said: entity.status === 'opted_out' ? own : [], isOptedOut };
       });
     });
   }
