@@ -27,6 +27,8 @@ export const webLoginRequests = ({ state, store, now }: StateContext<'web'>): We
         ({ status, expiresAt }) => !isWebLoginTerminal(status) && expiresAt > createdAt,
       );
       if (open.some(({ botId, accountId }) => botId === input.botId && accountId === input.accountId)) {
+        const code = input.kind === 'approval' ? WEB_ERROR_CODES.GRANT_REQUIRED : WEB_ERROR_CODES.SESSION_EXPIRED;
+        state.web.noteWebUse(input, { accountId: input.accountId, inWindow: true, code }); // this run waits for it, too
         throw new WebSessionError(
           WEB_ERROR_CODES.LOGIN_PENDING,
           'This bot already has a login request open for this account.',

@@ -66,6 +66,7 @@ test('a login request ends once, and how it ended stays', async () => {
   const request = ask('b1');
   expect(request).toMatchObject({ kind: 'login', status: 'pending', createdAt: 1000, expiresAt: 601_000 });
   refused(() => ask('b1'), 'web/login-pending', 'This bot already has a login request open for this account.');
+  expect(web.webRefusals('run')).toHaveLength(1);
   const [second] = [ask('b2'), ask('b3')];
   refused(() => ask('b4'), 'web/login-limit', 'There are already 3 logins waiting — finish one first.');
   await expectSaved();
