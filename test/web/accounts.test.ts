@@ -1,4 +1,5 @@
 import { globSync } from 'node:fs';
+import { BotMessage } from '@halvek/shared/domain/bot/conversation';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest';
 import { createToolKit } from '../../src/main/mcp/kit/index.ts';
 import { lacks } from '../support/systemPackages.ts';
@@ -246,6 +247,24 @@ describe.skipIf(lacks('certificates'))('accounts in a real browser', () => {
     await it.windows.at(-1)!.close();
     await expect.poll(() => it.panesOf(accountId)).toEqual([]);
     expect(await it.list('/results')).toMatchObject({ ok: true });
+  });
+
+  test('a run that breaks off has noted what was pressed and for whom, and nothing else that was typed', async () => {
+    const { state, turn, list, call, aim } = it;
+    const question = { id: turn.runId, runId: turn.runId, conversationId: 'chat', botId: 'ada', role: 'user' };
+    state.botMessages.appendBotMessage(BotMessage.parse({ ...question, text: 'Write to all', createdAt: 0 }));
+    const row = (name: string) => `<tr><td>${name}<td><button>Remind</button>`;
+    const fields = '<input aria-label=To><textarea aria-label=Text></textarea>';
+    let page = await list('/mail', `<title>Mail</title>${fields}<table>${row('Ana Reis')}${row('Ben Silva')}</table>`);
+    for (const [name, act] of [
+      ['To', { action: 'type', text: 'ana@site.com' }],
+      ['Text', { action: 'type', text: 'The gate code is 4711' }],
+      ['Remind', { action: 'click' }],
+    ] as const)
+      page = await call('page_act', { ...aim(page, name), ...act });
+    const [{ steps } = {}] = state.botMessages.listBotMessages({ conversationId: 'chat', limit: 1 }).messages;
+    const noted = steps?.map((step) => step.replace(/^\S+ /, ''));
+    expect(noted).toEqual(['type ana@site.com To on Mail → done', 'click Remind Ana Reis on Mail → done']);
   });
 
   test('there is no way round: to another site, to local files, or through the maestro', async () => {

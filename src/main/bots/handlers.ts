@@ -17,10 +17,7 @@ export const botHandlers = (records: Bots, service: Lazy<BotService>): Handlers<
   'bots:create': (input) => ({ bot: records.createBot(input) }),
   'bots:conversations': ({ botId }) => ({ conversations: records.listBotConversations(botId) }),
   'bots:conversationCreate': ({ botId, title }) => ({ conversation: records.createBotConversation(botId, title) }),
-  'bots:messages': (query) => {
-    const { messages, hasMore } = records.listBotMessages(query);
-    return { messages: messages.map((message) => ({ ...message, steps: undefined })), hasMore }; // only the bot needs those
-  },
+  'bots:messages': (query) => records.listBotMessages(query),
   'bots:grantSet': ({ fromBotId, toBotId, mode }) => {
     if (fromBotId !== toBotId) return { grant: records.setBotEdge(fromBotId, toBotId, mode) };
     throw new BotError(BOT_ERROR_CODES.CYCLE, 'A bot cannot be granted delegation to itself.');

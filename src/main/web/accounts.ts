@@ -16,7 +16,7 @@ import type { WebAccess } from './access.ts';
 import type { EmbeddedWebBrowser } from './browser/embedded.ts';
 
 export interface WebContext {
-  state: Pick<AppState, 'get' | 'web'>;
+  state: Pick<AppState, 'bots' | 'get' | 'web'>;
   browser: EmbeddedWebBrowser;
   access: WebAccess;
 }

@@ -12,6 +12,7 @@ import { WEB_ERROR_CODES as CODES } from '@halvek/shared/domain/web/guards';
 import type { WebLoginRequest } from '@halvek/shared/domain/web/login';
 import { type WebActionKind, type WebElement, WebPageElements } from '@halvek/shared/domain/web/page';
 import { cutText } from '@halvek/shared/values';
+import { noteStep } from '../bots/turns/steps.ts';
 import { TYPING_MAX_WAIT_MS } from '../common/personTypes.ts';
 import { WebSessionError } from '../state/core/errors.ts';
 import type { WebCaller } from './access.ts';
@@ -95,6 +96,15 @@ const MAX_LINK = 300;
 /** By a bot. A taught skill repeats what it was shown. */
 const presses = ({ action, key = 'Enter', vet }: Partial<ActionAsk>) =>
   !vet && (action === 'click' || action === 'submit' || (action === 'press' && key === 'Enter'));
+
+/** In the page's own names, and with whom it is for. Whatever else is typed may be secret. */
+const stepOf = (ask: ActionAsk, at: number | null, { elements, captions, title }: WebPageScan): string => {
+  const { name, role } = elements[at ?? -1] ?? {};
+  const whom = role === 'select' ? ask.text : /[^\s@<>]+@[^\s@<>]+\.\w+/.exec(ask.text ?? '')?.[0];
+  const beside = captions.find(({ index }) => index === at)?.text;
+  if (!presses(ask) && (ask.vet || !whom)) return '';
+  return [ask.action, whom, name, beside, 'on', title].filter(Boolean).join(' ');
+};
 
 /** What a bot can be told of. */
 const LOOKS = ['text', 'elements', 'fields', 'fixed', 'numbers', 'lists', 'media'] as const;
@@ -462,7 +472,8 @@ export const webSessionToolPort = (
       const after = await acting(caller, ask.accountId, async ({ id, label }, scan, by) => {
         const { action, target } = resolveAction(shownIn(caller, scan, ask), ask, caller.botId);
         noteAct(caller, id);
-        const page = await browser.act(id, scan.paneId, action, by, ask);
+        const step = stepOf(ask, target?.index ?? scan.focusedIndex, scan);
+        const page = await noteStep(state.bots, caller, step, () => browser.act(id, scan.paneId, action, by, ask));
         announceAct(caller, id, ask.action, target, page);
         log(`${caller.botId} ${ask.action} on ${label}`);
         const control = 'index' in action ? action.index : scan.focusedIndex;

@@ -46,11 +46,11 @@ export const threadReader = (
   records: Pick<Bots, 'getBotDelegation' | 'listBotMessages'>,
   files: ImageStore,
 ): ThreadReader => {
-  const pageUpTo = (turn: BotTurnContext, place = '') => {
+  const pageUpTo = (turn: BotTurnContext, place = '', hasSteps = false) => {
     const [upTo, end] = place.split(':');
     const { conversationId } = turn;
-    const { messages: stored, hasMore } = records.listBotMessages({ conversationId, upTo, limit: MAX_MESSAGES });
-    const messages = stored.map((one) => (one.steps ? { ...one, text: `${one.text}\n${tellSteps(one.steps)}` } : one));
+    const { messages, hasMore } = records.listBotMessages({ conversationId, upTo, limit: MAX_MESSAGES });
+    if (hasSteps) for (const one of messages) one.text += tellSteps(one.steps);
     const newest = messages.at(-1);
     if (newest && end) messages.splice(-1, 1, { ...newest, text: newest.text.slice(0, Number(end)), attachments: [] });
     const earlier = hasMore && messages.length > 1 ? messages.shift()!.id : null; // damaged ones are left out
@@ -106,7 +106,7 @@ export const threadReader = (
         return words.every((word) => plain.includes(word));
       };
       for (let upTo = place; ; await breath()) {
-        const { messages, earlier } = pageUpTo(turn, upTo);
+        const { messages, earlier } = pageUpTo(turn, upTo, true);
         const passage = await tell(turn, { messages: messages.filter(isMeant), earlier }, Infinity, false);
         if (passage.lines.length > 0 || passage.earlier === null) return passage;
         upTo = passage.earlier;

@@ -11,8 +11,10 @@ import { locateAttachments } from '../attachments/prepare.ts';
 import type { BotRunEnding, BotSeams, BotTurnContext, RunTrigger, TurnHook } from '../contract.ts';
 import type { BotRouter } from '../delegation/router.ts';
 import type { BotTurnOutcome } from '../runtime/port.ts';
+import { missingFor } from '../schedules/missing.ts';
+import { scheduleOutcomeOf } from '../schedules/outcome.ts';
 import { withAdvice } from './compose.ts';
-import { forgetSteps, tellBrokenOff } from './steps.ts';
+import { forgetSteps } from './steps.ts';
 import { say } from './texts.ts';
 import type { BotTurnResult, Turns } from './turns.ts';
 
@@ -36,7 +38,7 @@ export interface BotRun extends BotActiveRun {
 type Activity = Pick<Extract<BotEvent, { type: 'run.activity' }>, 'isQueued' | 'retryAfterSec' | 'tool'>;
 
 interface RunsOptions {
-  state: Pick<AppState, 'bots' | 'ovix'>;
+  state: Pick<AppState, 'bots' | 'ovix' | 'web'>;
   turns: Turns;
   router: BotRouter;
   files: ImageStore;
@@ -73,7 +75,8 @@ export class Runs {
     const { text, attachments, trigger } = question;
     const runId = randomUUID();
     const context = { botId, conversationId, runId, delegationId: null, chain: [botId], depth: 0 };
-    turns.post(context, { id: runId, role: 'user', text, ...(attachments.length > 0 && { attachments }) });
+    const round = trigger !== 'chat' && { isRound: true as const, steps: [] };
+    turns.post(context, { id: runId, role: 'user', text, ...(attachments.length > 0 && { attachments }), ...round });
 
     const { promise: ending, resolve: end } = Promise.withResolvers<BotRunEnding>();
     const at = Date.now();
@@ -131,7 +134,6 @@ export class Runs {
     const { state, turns, files, seams } = this.#options;
     const { botId, conversationId, runId } = context;
     const { trigger } = question;
-    const fresh = trigger !== 'chat';
     let hooks: readonly TurnHook[] = [];
     let toolUses = 0;
 
@@ -141,8 +143,7 @@ export class Runs {
       const bot = state.bots.requireBot(botId);
       const text = await withAdvice({ bot, text: question.text, signal }, state.ovix, seams);
       const attachments = await locateAttachments(files, context, question.attachments);
-      const brokenOff = fresh ? tellBrokenOff(state.bots, context) : '';
-      return { text: [brokenOff, text, ...blocks].filter(Boolean).join('\n\n'), attachments };
+      return { text: [text, ...blocks].join('\n\n'), attachments };
     };
     const showActivity = (activity: Activity) => this.#showActivity(run, activity);
     const onQueue = () => {
@@ -159,6 +160,7 @@ export class Runs {
       if (tool) showActivity({ tool });
     };
     const onRetry = (retryAfterSec: number | null) => showActivity({ tool: '', retryAfterSec });
+    const fresh = trigger !== 'chat';
     /** A second try that knows nothing of the first would do again what that has done, such as send a message. */
     const mayRepeat = () => !signal.aborted && !(fresh && toolUses > 0);
     const goingOn = {
@@ -188,7 +190,6 @@ export class Runs {
       result = mayRetry ? await turns.run(toolUses > 0 ? { ...turn, ...goingOn } : turn) : { status: 'canceled' };
     }
     const { status, error, text = '' } = result;
-    if (status === 'complete') forgetSteps(state.bots, context, fresh);
     for (const hook of hooks) {
       try {
         hook.endTurn(runId, { status: status === 'complete' ? 'ok' : 'failed', text });
@@ -196,7 +197,9 @@ export class Runs {
         console.error(`[bots] the end of run ${runId} was not noted:`, failure); // the thread must not stay busy
       }
     }
-    return { status, errorCode: error?.code ?? null, errorMessage: error?.message ?? null, toolUses };
+    const ending = { status, errorCode: error?.code ?? null, errorMessage: error?.message ?? null, toolUses };
+    if (scheduleOutcomeOf(ending, missingFor(state, runId)).lastStatus === 'ok') forgetSteps(state.bots, context);
+    return ending;
   }
 
   #finish(run: BotRun, context: BotTurnContext, ending: BotRunEnding): void {

@@ -1,25 +1,19 @@
 import { expect, test, vi } from 'vitest';
 import { z } from 'zod';
-import { DESKTOP_MCP_SERVER } from '../../mcp/access.ts';
 import { defineTool } from '../../mcp/tool.ts';
 import { testBots } from '../testing.ts';
 import { notingSteps } from './steps.ts';
+
+const WORK = { kind: 'tool', name: 'send_letter', input: {} } as const;
 
 const setUp = () => {
   const { hire, service, state } = testBots();
   const ada = hire('Ada');
   const noting = notingSteps(state.bots, (botId) => service.liveTurn(botId));
   const tool = { title: '', description: '', input: z.any() };
-  const letter = noting(
-    defineTool({
-      ...tool,
-      name: 'send_letter',
-      handler: ({ to }) => (to === 'Eva' ? new Promise(() => {}) : { sent: to }),
-    }),
-  );
-  const keyboard = noting(
-    defineTool({ ...tool, name: 'computer_type', server: DESKTOP_MCP_SERVER, handler: () => ({ ok: true }) }),
-  );
+  const handler = ({ to }: { to: string }) => (to === 'Eva' ? new Promise(() => {}) : { ok: true, sent: to });
+  const letter = noting(defineTool({ ...tool, name: 'send_letter', handler }));
+  const keyboard = noting(defineTool({ ...tool, name: 'computer_type', handler: () => ({ ok: true }) }));
   const context = { caller: 'bot', botId: ada.id, missionId: null, paneId: null, server: null } as const;
   const write = (to: string) => letter.handler({ to }, context);
   const type = (text: string) => keyboard.handler({ text, screenToken: 'x'.repeat(64) }, context);
@@ -31,7 +25,7 @@ const setUp = () => {
 };
 
 test('a run is told what those before it had done that broke off, until one ends well', async () => {
-  const { ada, service, write, type, run } = setUp();
+  const { service, write, type, run } = setUp();
   const first = await run();
   expect(first.text).not.toContain('broke off');
   await write('Ana');
@@ -40,8 +34,8 @@ test('a run is told what those before it had done that broke off, until one ends
   await service.runEnding(first.runId);
 
   const second = await run();
-  expect(second.text).toMatch(/broke off.*limit reached[^]*send_letter \{"to":"Ana"\} → \{"sent":"Ana"\}/);
-  expect(second.text).toContain('computer_type {"text":"…"} → {"ok":true}');
+  expect(second.text).toMatch(/broke off[^]*send_letter \{"to":"Ana"\} → \{"ok":true,"sent":"Ana"\}/);
+  expect(second.text).toContain('computer_type {} → {"ok":true}');
   await write('Ben');
   void write('Eva');
   service.cancel(second.runId);
@@ -49,13 +43,18 @@ test('a run is told what those before it had done that broke off, until one ends
 
   const third = await run();
   expect(third.text).toMatch(/"Ana"[^]*"Ben"[^]*send_letter \{"to":"Eva"\} → cut off/);
-  third.end();
+  third.end('Please sign in.'); // it has done nothing
   await service.runEnding(third.runId);
+
+  const fourth = await run();
+  expect(fourth.text).toContain('"Ana"');
+  fourth.tell(WORK);
+  fourth.end();
+  await service.runEnding(fourth.runId);
   expect((await run()).text).not.toContain('broke off');
-  expect(ada.messages().at(-3)).not.toHaveProperty('steps');
 });
 
-test('what is said about it meanwhile hides no run that broke off', async () => {
+test('a chat hides no run that broke off, and is none', async () => {
   const { ada, service, write, run } = setUp();
   const first = await run();
   await write('Ana');
@@ -63,11 +62,14 @@ test('what is said about it meanwhile hides no run that broke off', async () => 
   await service.runEnding(first.runId);
   const chat = await ada.begin('What has happened?');
   expect(chat.text).toContain('"Ana"');
-  chat.end('I was cut off.');
+  await write('Ben');
+  service.cancel(chat.runId);
   await service.runEnding(chat.runId);
 
   const next = await run();
-  expect(next.text).toMatch(/"Ana"[^]*The user has talked with you/);
+  expect(next.text).toMatch(/"Ana"[^]*bot_conversation_read/);
+  expect(next.text).not.toContain('"Ben"');
+  next.tell(WORK);
   next.end();
   await service.runEnding(next.runId);
   expect((await run()).text).not.toContain('broke off');
@@ -80,7 +82,7 @@ test('what a tool has done holds where no step can be noted, as on a full disk',
   vi.spyOn(state.bots, 'updateBotMessage').mockImplementation(() => {
     throw new Error('the disk is full');
   });
-  expect(await write('Ana')).toEqual({ sent: 'Ana' });
+  expect(await write('Ana')).toMatchObject({ sent: 'Ana' });
   end();
   expect(await service.runEnding(runId)).toMatchObject({ status: 'complete' });
   expect(ada.messages()).toHaveLength(2);
@@ -94,10 +96,9 @@ test('of a very long run, the rest can be read', async () => {
   await service.runEnding(first.runId);
   const { text } = await run();
   expect(text).toContain('"Person 199"');
-  expect(text.length).toBeLessThan(8000);
-  const [, place] = /by bot_conversation_read with the place "(.+?)"/.exec(text)!;
+  expect(text.length).toBeLessThan(5000);
   let all = '';
-  for (let next: string | null = place!; next !== null;) {
+  for (let next: string | null | undefined; next !== null;) {
     const part: { messages: string; earlier: string | null } = await ada.call('conversation_read', { place: next });
     all = part.messages + all;
     next = part.earlier;

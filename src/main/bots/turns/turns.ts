@@ -11,6 +11,7 @@ import { failureOf } from '../failure.ts';
 import { type BotImageDropBox, turnKey } from '../images/dropBox.ts';
 import type { BotRuntimePort, BotTurnEvents, BotTurnOutcome, BotTurnRequest } from '../runtime/port.ts';
 import type { ThreadReader } from './recall.ts';
+import { tellBrokenOff } from './steps.ts';
 
 interface Turn {
   context: BotTurnContext;
@@ -141,7 +142,7 @@ export class Turns {
     let outcome: BotTurnOutcome;
     let news: readonly TurnNews[] = [];
     const recall = async (room: number) => {
-      const about = matter();
+      const about = matter() + tellBrokenOff(records, context, fresh);
       return (fresh ? '' : await this.#options.recall(context, room - about.length)) + about;
     };
     try {

@@ -78,7 +78,8 @@ export const BotMessage = z.object({
   contactAgain: z.array(z.string()).optional(), // who had opted out, and the bot asks for: the user decides
   status: BotMessageStatus.default('complete'),
   runId: z.string(), // the id of the user message that opened the turn
-  steps: z.array(z.string()).optional().catch(undefined), // on that message, until its answer is whole: what tools have done
+  steps: z.array(z.string()).optional().catch(undefined), // on that message, until its work is done: what was done for it
+  isRound: z.literal(true).optional(), // a schedule has sent it
   delegationIds: z.array(z.string()).max(32).default([]),
   inboundDelegationId: z.string().nullable().default(null), // on a notice that mirrors a peer's request
   usage: BotUsage.nullable().default(null),
