@@ -23,7 +23,7 @@ const MAX_MESSAGES = 40;
 
 /** They only look, or the board keeps their steps. What is done on a site is noted there, where its controls have names. */
 const LEAVES_NO_STEP =
-  /^(?:journey|web)_|_(?:activate|await|elements|get|list|move|read|screenshot|scroll|search|status|windows)$/;
+  /^(?:journey|web)_|_(?:activate|elements|get|list|move|read|screenshot|scroll|search|status|windows)$/;
 
 /** Without what is typed into programs, which may be a password, and what only names a moment's list. */
 const inShort = (value: unknown): string =>
