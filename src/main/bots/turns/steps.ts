@@ -87,6 +87,6 @@ export const tellBrokenOff = (records: Records, run: Run, isRound: boolean): str
   const steps = since.flatMap((one) => (one.isRound || !isRound ? (one.steps ?? []) : []));
   if (steps.length === 0) return '';
   const told = linesWithin(steps.toReversed(), TOLD_CHARS).toReversed();
-  const more = '[Before you go on with this, read by bot_conversation_read what else was done, and said since]\n';
-  return `${tellSteps(told)}${isRound || told.length < steps.length ? more : ''}\n`;
+  const isMore = told.length < steps.length || (isRound && since.some((one) => one.role === 'user' && !one.isRound));
+  return `${tellSteps(told)}${isMore ? '[Before you go on with this, read by bot_conversation_read what else was done, and said since]\n' : ''}\n`;
 };
