@@ -264,7 +264,10 @@ describe.skipIf(lacks('certificates'))('accounts in a real browser', () => {
       page = await call('page_act', { ...aim(page, name), ...act });
     const [{ steps } = {}] = state.botMessages.listBotMessages({ conversationId: 'chat', limit: 1 }).messages;
     const noted = steps?.map((step) => step.replace(/^\S+ /, ''));
-    expect(noted).toEqual(['type ana@site.com To on Mail → done', 'click Remind Ana Reis on Mail → done']);
+    expect(noted).toEqual([
+      'type ana@site.com To on Mail → reached the page',
+      'click Remind Ana Reis on Mail → reached the page',
+    ]);
   });
 
   test('there is no way round: to another site, to local files, or through the maestro', async () => {

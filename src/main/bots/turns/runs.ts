@@ -14,7 +14,7 @@ import type { BotTurnOutcome } from '../runtime/port.ts';
 import { missingFor } from '../schedules/missing.ts';
 import { scheduleOutcomeOf } from '../schedules/outcome.ts';
 import { withAdvice } from './compose.ts';
-import { forgetSteps } from './steps.ts';
+import { forgetSteps, tellBrokenOff } from './steps.ts';
 import { say } from './texts.ts';
 import type { BotTurnResult, Turns } from './turns.ts';
 
@@ -75,8 +75,9 @@ export class Runs {
     const { text, attachments, trigger } = question;
     const runId = randomUUID();
     const context = { botId, conversationId, runId, delegationId: null, chain: [botId], depth: 0 };
-    const round = trigger !== 'chat' && { isRound: true as const, steps: [] };
-    turns.post(context, { id: runId, role: 'user', text, ...(attachments.length > 0 && { attachments }), ...round });
+    const isRound = trigger !== 'chat' || undefined;
+    const sent = { text, ...(attachments.length > 0 && { attachments }), isRound, steps: [] };
+    turns.post(context, { id: runId, role: 'user', ...sent });
 
     const { promise: ending, resolve: end } = Promise.withResolvers<BotRunEnding>();
     const at = Date.now();
@@ -178,6 +179,7 @@ export class Runs {
       signal,
       message,
       fresh,
+      matter: () => tellBrokenOff(state.bots, context, fresh),
       listener: { onQueue, onTurnStart, onToolUse, onRetry },
     };
 

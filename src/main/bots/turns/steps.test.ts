@@ -21,7 +21,7 @@ const setUp = () => {
     const { runId } = service.send({ conversationId: ada.conversationId, text: 'Write to all', trigger: 'schedule' });
     return { runId, ...(await ada.nextTurn()) };
   };
-  return { ada, service, state, write, type, run };
+  return { ada, hire, service, state, write, type, run };
 };
 
 test('a run is told what those before it had done that broke off, until one ends well', async () => {
@@ -73,6 +73,31 @@ test('a chat hides no run that broke off, and is none', async () => {
   next.end();
   await service.runEnding(next.runId);
   expect((await run()).text).not.toContain('broke off');
+});
+
+test('a stopped answer is told until its work is done, and is nothing to a peer’s task', async () => {
+  const { ada, hire, service, write } = setUp();
+  const stop = async (runId: string) => {
+    service.cancel(runId);
+    await service.runEnding(runId);
+  };
+  const first = await ada.begin('Write to all');
+  await write('Ana');
+  await stop(first.runId);
+
+  const bob = hire('Bob');
+  const { runId } = await bob.begin();
+  await bob.ask(ada);
+  expect((await ada.nextTurn()).text).not.toContain('broke off');
+  await stop(runId);
+
+  const second = await ada.begin('Go on');
+  expect(second.text).toContain('"Ana"');
+  second.tell(WORK);
+  second.end();
+  await service.runEnding(second.runId);
+  await stop((await ada.begin('Thanks')).runId); // the next one knows nothing of the chat
+  expect((await ada.begin('And the party?')).text).not.toContain('broke off');
 });
 
 test('what a tool has done holds where no step can be noted, as on a full disk', async () => {

@@ -11,7 +11,6 @@ import { failureOf } from '../failure.ts';
 import { type BotImageDropBox, turnKey } from '../images/dropBox.ts';
 import type { BotRuntimePort, BotTurnEvents, BotTurnOutcome, BotTurnRequest } from '../runtime/port.ts';
 import type { ThreadReader } from './recall.ts';
-import { tellBrokenOff } from './steps.ts';
 
 interface Turn {
   context: BotTurnContext;
@@ -142,7 +141,7 @@ export class Turns {
     let outcome: BotTurnOutcome;
     let news: readonly TurnNews[] = [];
     const recall = async (room: number) => {
-      const about = matter() + tellBrokenOff(records, context, fresh);
+      const about = matter();
       return (fresh ? '' : await this.#options.recall(context, room - about.length)) + about;
     };
     try {
