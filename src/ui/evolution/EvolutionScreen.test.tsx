@@ -45,7 +45,7 @@ test('a candidate is reached by the keys, read without its secret, approved and 
   await waitFor(() => expect(badge.current).toBe(0));
 });
 
-test('a rollback needs a reason, and neither a refusal nor "Cancel" costs what was typed', async () => {
+test('a rollback needs a reason, and only "Cancel" costs what was typed', async () => {
   const bridge = start({
     'evolution:rollback': () => refuse('evolution/bad_state', 'v2.0 is already the active version.'),
   });
@@ -60,9 +60,12 @@ test('a rollback needs a reason, and neither a refusal nor "Cancel" costs what w
     { agentId: 'pilot', toVersionId: 'pilot-v2.0', reason: 'Too slow' },
   ]);
   expect([reason.value, useEvolution.getState().notice]).toEqual([' Too slow ', 'This version changed — refreshed']);
-  await press('Cancel');
+  await press('Close');
   await press('Roll back…');
   await screen.findByDisplayValue('Too slow');
+  await press('Cancel');
+  await press('Roll back…');
+  expect(await screen.findByLabelText('Why are you rolling back? (required)')).toHaveProperty('value', '');
 });
 
 test('only changed settings are sent, and an analysis can be asked for again once evolution is on', async () => {

@@ -4,7 +4,7 @@ import { Paperclip } from 'lucide-react';
 import { useEffect, useId, useState } from 'react';
 import {
   Button,
-  DiscardButton,
+  CancelButton,
   Field,
   FIELD_CLASS,
   goToEnd,
@@ -50,8 +50,9 @@ export function BriefComposer({ squad, onBack }: BriefComposerProps) {
   const own = placeOfBrief(workspaceId, squad);
   /** Another project's, when it was taken along from there and not changed since. */
   const [place, setPlace] = useState(own);
-  const { form: wish, isChanged, forget } = useForm(place, blankBrief(squad));
-  const { change } = useForm(own, blankBrief(squad));
+  const taken = useForm(place, blankBrief(squad));
+  const { form, change, ...kept } = useForm(own, blankBrief(squad), ['brief']);
+  const wish = place === own ? form : taken.form;
   const { brief, mode, cap, e2e, effort, figmaSourceIds, modelPool, agentModels } = wish;
   const [isResumed] = useState(brief !== squad.briefTemplate);
   const set = (more: Partial<Brief>) => {
@@ -59,11 +60,11 @@ export function BriefComposer({ squad, onBack }: BriefComposerProps) {
     if (place !== own) useDraftFiles.setState({ [own]: files });
     setPlace(own);
   };
-  const [modelsOpen, setModelsOpen] = useState(false);
   const [starting, setStarting] = useState(false);
   const [refusal, setRefusal] = useState<string | null>(null);
   const { files, clear } = useAttachments(undefined, place);
   const attachments = useAttachments(undefined, own);
+  const isChanged = taken.isChanged || files.length > 0;
   /** For what changes the files: those of a brief that was taken along stay as they are in its project. */
   const here =
     <T,>(act: (of: T) => unknown) =>
@@ -113,7 +114,7 @@ export function BriefComposer({ squad, onBack }: BriefComposerProps) {
       });
       clear();
       dictation.reset();
-      forget();
+      taken.forget();
       evu.mission.start(missionId).catch(() => {}); // the mission itself tells why it could not start
       const { screen, activeWorkspaceId, setActiveMission, setScreen } = useApp.getState();
       // To look for the agent programs can take seconds, and the person may be writing elsewhere by now.
@@ -130,18 +131,17 @@ export function BriefComposer({ squad, onBack }: BriefComposerProps) {
     setStarting(false);
   };
 
-  const discard = () => {
-    if (place !== own) return setPlace(own);
+  const cancel = () => {
     attachments.clear();
     dictation.reset();
-    forget();
+    onBack();
   };
 
   return (
     <>
       <div className="page">
         <div className="page-column">
-          <PageHead onBack={onBack} label={squad.outcome} title={squad.name} subtitle={squad.description} />
+          <PageHead {...{ onBack, isChanged }} label={squad.outcome} title={squad.name} subtitle={squad.description} />
           <div className="form">
             <FigmaSourceSelector
               sources={figmaSources}
@@ -186,10 +186,9 @@ export function BriefComposer({ squad, onBack }: BriefComposerProps) {
 
             <MissionOptions brief={wish} hasQa={hasQa} onChange={set} />
             <MissionModelsSection
+              key={place}
               squad={squad}
               agents={agents}
-              open={modelsOpen}
-              onToggleOpen={() => setModelsOpen(!modelsOpen)}
               pool={modelPool}
               effectivePool={resolveModelPool(modelPool, squad.modelPool)}
               onToggleModel={(model) => releaseModels(toggleReleased(modelPool, squad.modelPool, model))}
@@ -208,10 +207,7 @@ export function BriefComposer({ squad, onBack }: BriefComposerProps) {
             {starting && <i className="spinner" />}
             {t('squads.start')}
           </Button>
-          <Button size="md" disabled={starting} onClick={onBack}>
-            {t('squads.cancel')}
-          </Button>
-          {(isChanged || files.length > 0) && <DiscardButton size="md" disabled={starting} onDiscard={discard} />}
+          <CancelButton size="md" disabled={starting} form={kept} onCancel={cancel} />
           {workspace && <strong className="ink text-13">{t('squads.inProject', { project: workspace.name })}</strong>}
           <p className="dim ml-2 min-w-0 flex-1 text-11">
             <LeaderLine squadId={squad.id} modelPool={modelPool} agentModels={agentModels} />

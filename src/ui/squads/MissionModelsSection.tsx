@@ -3,6 +3,7 @@ import { findModelOption, withSavedModels } from '@halvek/shared/domain/modelCat
 import { type Agent, resolveAgentModel, type Squad } from '@halvek/shared/domain/squad';
 import { own } from '@halvek/shared/values';
 import { ChevronDown, ChevronRight } from 'lucide-react';
+import { useState } from 'react';
 import { useModelOptions } from '../store/selectors.ts';
 import { useText } from '../texts.ts';
 import { AgentChoice } from './AgentChoice.tsx';
@@ -12,8 +13,6 @@ import { unavailableReason } from './models.ts';
 interface MissionModelsSectionProps {
   squad: Squad;
   agents: readonly Agent[];
-  open: boolean;
-  onToggleOpen: () => void;
   pool: readonly string[]; // the mission's own; empty: the squad's
   effectivePool: readonly string[];
   onToggleModel: (model: string) => void;
@@ -25,8 +24,9 @@ interface MissionModelsSectionProps {
 
 /** The models for this one mission, where they differ from the squad's. */
 export function MissionModelsSection(props: MissionModelsSectionProps) {
-  const { squad, agents, open, pool, effectivePool, agentModels, clis } = props;
+  const { squad, agents, pool, effectivePool, agentModels, clis } = props;
   const t = useText();
+  const [open, setOpen] = useState(pool.length > 0 || Object.keys(agentModels).length > 0);
   const live = useModelOptions();
   const models = withSavedModels(live, [
     ...pool,
@@ -42,7 +42,7 @@ export function MissionModelsSection(props: MissionModelsSectionProps) {
   return (
     <section className="field">
       <div>
-        <button type="button" className="row field-label" aria-expanded={open} onClick={props.onToggleOpen}>
+        <button type="button" className="row field-label" aria-expanded={open} onClick={() => setOpen(!open)}>
           <Chevron className="icon icon-12" />
           {t('squads.missionModels')}
         </button>

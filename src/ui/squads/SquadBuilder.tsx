@@ -7,9 +7,9 @@ import { useId, useRef, useState } from 'react';
 import {
   Badge,
   Button,
+  CancelButton,
   Choice,
   describedBy,
-  DiscardButton,
   Field,
   FIELD_CLASS,
   PageHead,
@@ -24,6 +24,8 @@ import { Chip } from './Chip.tsx';
 import { Group } from './Group.tsx';
 import { EFFORT_LEVELS } from './missionChoices.ts';
 import { draftOf, recipesFor, squadRecord, toggleAgent, togglePoolModel, withEntry } from './squadDraft.ts';
+
+const TEXTS = ['name', 'outcome', 'description', 'briefTemplate'];
 
 interface SquadBuilderProps {
   base: Squad | null;
@@ -42,7 +44,7 @@ export function SquadBuilder({ base, editing, onBack }: SquadBuilderProps) {
     return draftOf(base, name, catalog);
   });
   const place = base && editing ? `${base.id} squad` : `new squad ${base?.id ?? 'blank'}`;
-  const { form: draft, isChanged, change: set, forget } = useForm(place, initial);
+  const { form: draft, change: set, ...kept } = useForm(place, initial, TEXTS);
   const [attempted, setAttempted] = useState(false);
   const [saving, setSaving] = useState(false);
   const [serverError, setServerError] = useState<string | null>(null);
@@ -71,7 +73,7 @@ export function SquadBuilder({ base, editing, onBack }: SquadBuilderProps) {
     const record = squadRecord(draft, maestroAgentId, { recipes, gates });
     try {
       await (base && editing ? evu.squad.update({ ...base, ...record }) : evu.squad.create(record));
-      forget();
+      kept.forget();
       onBack();
     } catch (error) {
       setServerError((error as Error).message);
@@ -88,6 +90,7 @@ export function SquadBuilder({ base, editing, onBack }: SquadBuilderProps) {
             label={t('squads.custom')}
             title={editing ? t('squads.builder.editTitle') : t('squads.builder.createTitle')}
             subtitle={t('squads.builder.subtitle')}
+            isChanged={kept.isChanged}
           />
           <div className="form">
             <div className="columns">
@@ -236,10 +239,7 @@ export function SquadBuilder({ base, editing, onBack }: SquadBuilderProps) {
             {saving && <i className="spinner" />}
             {editing ? t('squads.builder.save') : t('squads.builder.create')}
           </Button>
-          <Button size="md" onClick={onBack}>
-            {t('squads.cancel')}
-          </Button>
-          {isChanged && <DiscardButton size="md" changesSaved={editing} disabled={saving} onDiscard={forget} />}
+          <CancelButton size="md" form={kept} onCancel={onBack} />
         </div>
       </footer>
     </>

@@ -52,7 +52,6 @@ afterEach(() => {
 
 const card = (name: string) => within(screen.getByText(name).closest('li')!);
 const press = (name: string | RegExp) => fireEvent.click(screen.getByRole('button', { name }));
-const discard = () => ['Discard changes', 'Confirm discard'].forEach(press);
 const pick = (group: string, name: string) =>
   fireEvent.click(within(screen.getByRole('radiogroup', { name: group })).getByRole('radio', { name }));
 const field = (name: string) => screen.getByLabelText<HTMLInputElement>(name);
@@ -145,34 +144,41 @@ test('a deleted squad takes along the briefs for it', async () => {
   open({ 'squad:delete': { removed: true } });
   fireEvent.click(card('Night shift').getByRole('button', { name: 'Run this squad' }));
   type('Brief', 'Build a');
-  press('Cancel');
+  press('Back');
   expect(localStorage.getItem('evu.drafts.briefs')).toMatch('Build a');
   for (const name of ['Delete squad', 'Confirm delete'])
     fireEvent.click(card('Night shift').getByRole('button', { name }));
   await waitFor(() => expect(localStorage.getItem('evu.drafts.briefs')).not.toMatch('Build a'));
 });
 
-test('a half-written brief, its picture and its budget outlive a look at another screen or squad, until the person discards it', async () => {
+test('a half-written brief, with its picture and choices, outlives a look at another screen or squad, until the person cancels it', async () => {
   open();
   const run = () => fireEvent.click(card('Night shift').getByRole('button', { name: 'Run this squad' }));
+  const choose = () =>
+    ['$1', 'Models for this mission', 'Opus'].forEach((name) => fireEvent.click(screen.getAllByText(name)[0]!));
+  const shown = () => {
+    const isCapped = screen.queryByRole('radio', { name: '$1', checked: true }) !== null;
+    const others = ['Model per agent', 'sign-in-sketch.png', /Unsaved changes/].map((text) => screen.queryByText(text));
+    return [field('Brief').value, isCapped, ...others.map(Boolean)];
+  };
+  const blank = [custom.briefTemplate, false, false, false, false];
   run();
-  type('Brief', 'Build a');
-  fireEvent.click(screen.getByRole('radio', { name: '$1' }));
+  choose();
+  press('Back');
+  run();
+  expect(shown()).toEqual(blank); // choices alone are no draft
+  choose();
+  const brief = 'Build a shop where customers find what others have liked, and pay with one press of a button';
+  type('Brief', brief);
   await act(async () => press('Attach files'));
   cleanup();
   render(<SquadPicker />);
   run();
-  press('Back');
-  run();
-  expect(field('Brief').value).toBe('Build a');
-  expect(screen.getByText('sign-in-sketch.png')).toBeDefined();
-  expect(screen.getByRole('radio', { name: '$1', checked: true })).toBeDefined();
+  expect(shown()).toEqual([brief, true, true, true, true]);
   press('Cancel');
+  press('Confirm discard'); // it took long to write
   run();
-  expect(field('Brief').value).toBe('Build a');
-  discard();
-  expect(field('Brief').value).toBe(custom.briefTemplate);
-  expect(screen.queryByText('sign-in-sketch.png')).toBeNull();
+  expect(shown()).toEqual(blank);
 });
 
 test('so does a half-made squad', () => {
@@ -188,7 +194,6 @@ test('so does a half-made squad', () => {
   expect(field('Name').value).toBe('Day shift');
   press('Cancel');
   edit();
-  discard();
   expect(field('Name').value).toBe('Night shift');
 });
 
@@ -272,7 +277,8 @@ test('a brief goes along to a project that has none, and each project keeps its 
   expect(shown()).toEqual(['Build a shop', 1]);
   press('Remove attachment');
   expect(shown()).toEqual(['Build a shop', 0]);
-  discard();
+  press('Cancel');
+  await openIn('ledger-api');
   expect(shown()).toEqual(blank);
   await goTo('tidepool-web');
   expect(shown()).toEqual(['Build a shop', 1]);
@@ -283,8 +289,11 @@ test('a brief goes along to a project that has none, and each project keeps its 
   expect(shown()).toEqual(['Build a shop', 1]);
   await goTo('ledger-api');
   expect(shown()).toEqual(['Build a ledger', 1]);
-  discard();
+  press('Cancel');
 
+  await openIn('tidepool-web');
+  await goTo('ledger-api');
+  press('Cancel'); // it is the other project's
   await openIn('tidepool-web');
   await goTo('ledger-api');
   press('Start mission');

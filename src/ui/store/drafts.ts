@@ -1,5 +1,5 @@
 import type { Attachment } from '@halvek/shared/domain/attachment';
-import { useCallback } from 'react';
+import { useCallback, useState } from 'react';
 import { create, useStore } from 'zustand';
 import { type AppState, useApp } from './app.ts';
 
@@ -76,25 +76,39 @@ const useForms = createDrafts<object>('briefs');
 /** By recording. It ends with the app, and nothing of what was recorded is to come to the disk before it is saved. */
 export const useReviews: typeof useForms = create(() => ({}));
 
+/** So many new letters took long to write. */
+const LONG = 60;
+
 /**
- * One rule for all forms: what was written in one stays there until it is saved or discarded, whatever has closed it. Only
+ * One rule for all forms: what was written in one stays there until it is saved or canceled, whatever has closed it. What
+ * was only chosen goes with the form. `texts` names the fields that are written in, at any depth; by default, all are. Only
  * what differs from `stored` is kept: all else may change meanwhile, and shows as it is.
  */
-export const useForm = <T extends object>(place: string, stored: T, store = useForms) => {
-  const changes = useStore(store, (forms) => forms[place]);
+export const useForm = <T extends object>(place: string, stored: T, texts?: string[], store = useForms) => {
+  const kept = useStore(store, (forms) => forms[place]) as Partial<T> | undefined;
+  const [chosen, choose] = useState<Partial<T>>({});
+  const form = { ...stored, ...(kept ?? chosen) };
+  const written = (of: T) => JSON.stringify(of, texts);
+  const words = (of: T) => new Set(written(of).match(/[\p{L}\p{N}]+/gu));
   return {
-    form: { ...stored, ...changes },
-    isChanged: changes !== undefined,
+    form,
+    isChanged: Object.keys(kept ?? chosen).length > 0,
     /** It may be given the whole form. */
-    change: (more: Partial<T>) =>
-      store.setState((forms) => {
-        const isAsStored = ([name, value]: [string, unknown]) =>
-          JSON.stringify(value) === JSON.stringify(stored[name as keyof T]);
-        const left = Object.entries({ ...forms[place], ...more }).filter((entry) => !isAsStored(entry));
-        return { [place]: left.length > 0 ? Object.fromEntries(left) : undefined };
-      }),
+    change: (more: Partial<T>) => {
+      const changed = { ...(store.getState()[place] ?? chosen), ...more };
+      const isAsStored = ([name, value]: [string, unknown]) =>
+        JSON.stringify(value) === JSON.stringify(stored[name as keyof T]);
+      const left = Object.fromEntries(Object.entries(changed).filter((entry) => !isAsStored(entry))) as Partial<T>;
+      const isWritten = written({ ...stored, ...left }) !== written(stored);
+      choose(isWritten ? {} : left);
+      store.setState({ [place]: isWritten ? left : undefined });
+    },
     /** Not what was typed while this was being saved. */
-    forget: () => store.setState((forms) => (forms[place] === changes ? { [place]: undefined } : {})),
+    forget: () => {
+      choose({});
+      store.setState((forms) => (forms[place] === kept ? { [place]: undefined } : {}));
+    },
+    isLong: () => [...words(form).difference(words(stored))].join('').length > LONG,
   };
 };
 

@@ -7,7 +7,7 @@ import {
 } from '@halvek/shared/domain/web/account';
 import { parseTypedUrl } from '@halvek/shared/values';
 import { type ComponentProps, type SubmitEvent, useId, useState } from 'react';
-import { Button, describedBy, Dialog, DiscardButton, Disclosure, Field, Problem, useAction } from '../kit/index.ts';
+import { Button, describedBy, Dialog, Disclosure, Field, Problem, useAction } from '../kit/index.ts';
 import { useForm } from '../store/drafts.ts';
 import { useText } from '../texts.ts';
 import { createAccount, updateAccount } from './actions.ts';
@@ -36,8 +36,11 @@ export function AccountFormDialog({ account, onClose }: { account: WebAccount | 
   const t = useText();
   const id = useId();
   const place = account ? `account ${account.id}` : 'new account';
-  const { form, isChanged, change, forget } = useForm(place, formOf(account));
-  const [isAdvanced, setAdvanced] = useState(Boolean(form.loginUrl || form.probeUrl || form.note));
+  const stored = formOf(account);
+  const { form, change, ...kept } = useForm(place, stored);
+  const [isAdvanced, setAdvanced] = useState(
+    [form, stored].some(({ loginUrl, probeUrl, note }) => loginUrl || probeUrl || note),
+  );
   const [errors, setErrors] = useState<Partial<Record<Key, string>>>({});
   const { busy, error, run, clearError } = useAction();
   const site = webOriginOf(normalizeUrl(form.site));
@@ -62,7 +65,7 @@ export function AccountFormDialog({ account, onClose }: { account: WebAccount | 
     const save = () =>
       account ? updateAccount(account.id, { ...input, ...pages }) : createAccount({ ...input, ...pages, site });
     if (!(await run(save))) return;
-    forget();
+    kept.forget();
     onClose();
   };
 
@@ -86,22 +89,14 @@ export function AccountFormDialog({ account, onClose }: { account: WebAccount | 
     );
   };
   const footer = (
-    <>
-      {isChanged && (
-        <DiscardButton className="mr-auto" changesSaved={Boolean(account)} disabled={busy} onDiscard={forget} />
-      )}
-      <Button disabled={busy} onClick={onClose}>
-        {t('webSessions.form.cancel')}
-      </Button>
-      <Button variant="primary" type="submit" form={id} disabled={busy}>
-        {busy && <i className="spinner" />}
-        {t(busy ? 'webSessions.form.saving' : 'webSessions.form.save')}
-      </Button>
-    </>
+    <Button variant="primary" type="submit" form={id} disabled={busy}>
+      {busy && <i className="spinner" />}
+      {t(busy ? 'webSessions.form.saving' : 'webSessions.form.save')}
+    </Button>
   );
   const title = account ? t('webSessions.form.editTitle', { label: account.label }) : t('webSessions.form.title');
   return (
-    <Dialog title={title} width={480} busy={busy} onClose={onClose} footer={footer}>
+    <Dialog title={title} width={480} busy={busy} form={kept} onClose={onClose} footer={footer}>
       <form id={id} className="grid gap-4" noValidate onSubmit={submit}>
         {field('label', {
           autoFocus: true,

@@ -52,11 +52,11 @@ test('an account is sent as its origin, and only with pages on that very site', 
   fill('Login page', 'news.example/login');
   await press('Save');
   await screen.findByText('You already have an account with that name on that site.');
-  await press('Cancel');
+  await press('Close');
   await press('Add account');
   expect(screen.getByLabelText('Login page')).toHaveProperty('value', 'news.example/login');
-  await press('Discard changes');
-  await press('Confirm discard');
+  await press('Cancel');
+  await press('Add account');
   expect(screen.getByLabelText('Name')).toHaveProperty('value', '');
   expect(inputs('web:accountCreate')).toEqual([
     { label: 'News', note: '', site: 'https://news.example', loginUrl: 'https://news.example/login' },

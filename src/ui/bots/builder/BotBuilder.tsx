@@ -15,6 +15,8 @@ import { CollaborationSection } from './CollaborationSection.tsx';
 import { buildInput, type DraftErrors, edgeChanges, initialDraft, storedEdges, tooLong, validate } from './draft.ts';
 import { BehaviorSection, IdentitySection } from './IdentitySections.tsx';
 
+const TEXTS = ['name', 'specialty', 'persona', 'keywords', 'notFor'];
+
 const profileFor = (prefill: Prefill | undefined): BotProfile =>
   prefill && 'template' in prefill ? templateInput(prefill.template) : blankProfile(prefill?.specialty);
 
@@ -27,7 +29,7 @@ export function BotBuilder({ bot: edited, prefill }: { bot: Bot | undefined; pre
   const bot = edited ?? made;
   const [initial] = useState(() => initialDraft(bot ?? profileFor(prefill), storedEdges(bot?.id, useApp.getState())));
   const place = placeOfBuilder({ botId: edited?.id ?? null, prefill });
-  const { form: draft, isChanged: isDirty, change, forget } = useForm(place, initial);
+  const { form: draft, isChanged: isDirty, change, forget } = useForm(place, initial, TEXTS);
   const [errors, setErrors] = useState<DraftErrors>({});
   const [saving, setSaving] = useState<'save' | 'chat' | null>(null);
   const [saveError, setSaveError] = useState<string | null>(null);
@@ -120,7 +122,7 @@ export function BotBuilder({ bot: edited, prefill }: { bot: Bot | undefined; pre
             />
             <BehaviorSection draft={draft} change={change} />
             <CollaborationSection draft={draft} change={change} botId={bot?.id} />
-            <AdvancedSection draft={draft} change={change} />
+            <AdvancedSection stored={initial} draft={draft} change={change} />
             {edited && (
               <div className="builder-section">
                 <Button variant="danger" className="justify-self-start" onClick={() => setDeleting(true)}>

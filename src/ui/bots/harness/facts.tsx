@@ -8,7 +8,7 @@ import {
 } from '@halvek/shared/domain/bot/harness';
 import { Pencil, Pin, PinOff, Plus, Trash2, X } from 'lucide-react';
 import { type SubmitEvent, useId, useState } from 'react';
-import { Button, DiscardButton, Field, fmtDate, IconButton, useReturnFocus } from '../../kit/index.ts';
+import { Button, CancelButton, Field, fmtDate, IconButton, useReturnFocus } from '../../kit/index.ts';
 import { useForm } from '../../store/drafts.ts';
 import { Meta } from '../schedules/pieces.tsx';
 import { useText } from '../texts.ts';
@@ -103,13 +103,13 @@ export function FactDetails({ onDelete, ...props }: FactProps & { onDelete: () =
 
 function FactEditor({ place, fact, busy, onSave, onClose }: FactProps) {
   const t = useText();
-  const { form, isChanged, change, forget } = useForm(place, { text: fact.text, kind: fact.kind });
+  const { form, change, ...kept } = useForm(place, { text: fact.text, kind: fact.kind }, ['text']);
   const { kind } = form;
   const text = form.text.trim();
   const save = async () => {
     const patch = { ...(text !== fact.text && { text }), ...(kind !== fact.kind && { kind }) };
     if (Object.keys(patch).length > 0 && !(await onSave(patch))) return;
-    forget();
+    kept.forget();
     onClose();
   };
   return (
@@ -127,8 +127,8 @@ function FactEditor({ place, fact, busy, onSave, onClose }: FactProps) {
         <KindSelect value={kind} onChange={(chosen) => change({ kind: chosen })} />
         <Counter text={text} />
         <span className="grow" />
-        {isChanged && <DiscardButton changesSaved disabled={busy} onDiscard={forget} />}
-        <Button onClick={onClose}>{t('bots.harness.fact.cancel')}</Button>
+        {kept.isChanged && <span className="dim text-11">{t('common.changed')}</span>}
+        <CancelButton form={kept} onCancel={onClose} />
         <Button variant="primary" disabled={busy || text === ''} onClick={save}>
           {t('bots.harness.fact.save')}
         </Button>
@@ -149,7 +149,7 @@ const EMPTY = { kind: 'insight' as BotHarnessFactKind, text: '' };
 export function AddFact({ place, busy, full, onAdd }: AddFactProps) {
   const t = useText();
   const id = useId();
-  const { form, change } = useForm(place, EMPTY);
+  const { form, change } = useForm(place, EMPTY, ['text']);
   const { kind, text } = form;
   const isBlocked = busy || full || text.trim() === '';
   const submit = async (event: SubmitEvent) => {

@@ -12,8 +12,8 @@ import { type ChangeEvent, type SubmitEvent, useId, useState } from 'react';
 import {
   Badge,
   Button,
+  CancelButton,
   ConfirmDialog,
-  DiscardButton,
   Field,
   fmtDate,
   IconButton,
@@ -37,23 +37,16 @@ interface FormProps extends CardProps {
   busy: boolean;
   onSave: (patch: BotJourneyEntityPatch) => Promise<boolean>;
   onDelete: () => unknown;
+  onClose: () => void;
 }
 
-export function JourneyEntityDetails({ onClose, ...props }: FormProps & { onClose: () => void }) {
+export function JourneyEntityDetails(props: FormProps) {
   const t = useText();
   useReturnFocus();
   const { entity } = props;
   const [confirmDelete, setConfirmDelete] = useState(false);
   return (
     <aside className="panel detail journey-detail" aria-label={t('bots.journey.detail.title')}>
-      <header className="panel-head">
-        <h2 className="cut grow" title={entity.label}>
-          {entity.label}
-        </h2>
-        <IconButton label={t('bots.journey.detail.close')} onClick={onClose}>
-          <X className="icon" />
-        </IconButton>
-      </header>
       <EntityForm {...props} onDelete={() => setConfirmDelete(true)} />
       {confirmDelete && (
         <ConfirmDialog
@@ -70,23 +63,22 @@ export function JourneyEntityDetails({ onClose, ...props }: FormProps & { onClos
   );
 }
 
-function EntityForm({ place, entity, playbook, busy, onSave, onDelete }: FormProps) {
+function EntityForm({ place, entity, playbook, busy, onSave, onDelete, onClose }: FormProps) {
   const t = useText();
   const id = useId();
   const { fields: storedFields, ...stored } = entityDraft(entity);
-  const { form, change, ...own } = useForm(place, stored);
+  const { form, change, ...own } = useForm(place, stored, ['label', 'notes']);
   const empty = Object.fromEntries(playbook?.fields.map(({ key }) => [key, '']) ?? []);
   const fields = useForm(`${place} fields`, { ...empty, ...storedFields }); // each by itself: the bot may fill in others
+  const kept = { ...own, isLong: () => own.isLong() || fields.isLong() };
   const draft = { ...form, fields: fields.form };
   const patch = buildEntityPatch(entity, draft);
-  const forget = () => {
-    own.forget();
-    fields.forget();
-  };
   const canSave = !busy && patch && entityDraftValid(draft);
   const submit = async (event: SubmitEvent) => {
     event.preventDefault();
-    if (canSave && (await onSave(patch))) forget();
+    if (!canSave || !(await onSave(patch))) return;
+    own.forget();
+    fields.forget();
   };
   const control = (key: Exclude<keyof EntityDraft, 'fields'>) => ({
     id: `${id}-${key}`,
@@ -99,6 +91,15 @@ function EntityForm({ place, entity, playbook, busy, onSave, onDelete }: FormPro
 
   return (
     <form className="flex min-h-0 flex-1 flex-col" onSubmit={submit}>
+      <header className="panel-head">
+        <h2 className="cut grow" title={entity.label}>
+          {entity.label}
+        </h2>
+        {patch && <span className="dim text-11">{t('common.changed')}</span>}
+        <IconButton label={t('bots.journey.detail.close')} onClick={onClose}>
+          <X className="icon" />
+        </IconButton>
+      </header>
       <div className="panel-body">
         <section className="section grid gap-3">
           <CopyKey value={entity.key} wrap />
@@ -190,7 +191,7 @@ function EntityForm({ place, entity, playbook, busy, onSave, onDelete }: FormPro
         <Button variant="primary" type="submit" disabled={!canSave}>
           {t('bots.journey.detail.save')}
         </Button>
-        {patch && <DiscardButton changesSaved disabled={busy} onDiscard={forget} />}
+        {patch && <CancelButton disabled={busy} form={kept} onCancel={fields.forget} />}
         <Button variant="outline" disabled={busy || isOptedOut} onClick={() => void onSave({ status: 'opted_out' })}>
           <Ban className="icon" />
           {t('bots.journey.detail.optOut')}

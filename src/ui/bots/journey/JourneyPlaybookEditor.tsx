@@ -12,7 +12,7 @@ import {
 import type { BotScheduleUnit } from '@halvek/shared/domain/bot/schedule';
 import { ArrowDown, ArrowUp, Plus, X } from 'lucide-react';
 import { type SubmitEvent, useId, useState } from 'react';
-import { Button, Dialog, DiscardButton, Field, IconButton, Problem, useAction } from '../../kit/index.ts';
+import { Button, Dialog, Field, IconButton, Problem, useAction } from '../../kit/index.ts';
 import { useForm } from '../../store/drafts.ts';
 import { UNITS } from '../schedules/interval.ts';
 import { useText } from '../texts.ts';
@@ -32,6 +32,8 @@ import {
   withAdded,
 } from './playbookDraft.ts';
 
+const TEXTS = ['draft', 'stages', 'name', 'goal', 'fields', 'label'];
+
 /** Beyond a name's limit, so that the person is told instead of being cut off. */
 const TYPED_MAX = 60;
 
@@ -48,34 +50,26 @@ export function JourneyPlaybookEditor({ place, journey: { playbook, counts }, on
   const id = useId();
   const { busy, error, run } = useAction();
   const [stored] = useState(() => draftFromPlaybook(playbook));
-  const { form, isChanged, change, forget } = useForm<{ draft?: PlaybookDraft }>(place, {});
-  const draft = form.draft ? withAdded(form.draft, stored) : stored;
+  const { form, change, ...kept } = useForm(place, { draft: stored }, TEXTS);
+  const draft = withAdded(form.draft, stored);
   const edit = (part: Partial<PlaybookDraft>) => change({ draft: { ...draft, ...part, known: stored.known } });
   const errors = validateDraft(draft);
   const canSave = !busy && draftIsValid(errors) && draftIsDirty(draft, playbook);
   const submit = async (event: SubmitEvent) => {
     event.preventDefault();
     if (!canSave || !(await run(() => onSave(draftToInput(draft))))) return;
-    forget();
+    kept.forget();
     onClose();
   };
   const footer = (
-    <>
-      {isChanged && draftIsDirty(draft, playbook) && (
-        <DiscardButton className="mr-auto" changesSaved disabled={busy} onDiscard={forget} />
-      )}
-      <Button disabled={busy} onClick={onClose}>
-        {t('bots.journey.playbook.cancel')}
-      </Button>
-      <Button variant="primary" type="submit" form={id} disabled={!canSave}>
-        {busy && <i className="spinner" />}
-        {t('bots.journey.playbook.save')}
-      </Button>
-    </>
+    <Button variant="primary" type="submit" form={id} disabled={!canSave}>
+      {busy && <i className="spinner" />}
+      {t('bots.journey.playbook.save')}
+    </Button>
   );
   const title = t('bots.journey.playbook.title');
   return (
-    <Dialog title={title} width={672} busy={busy} onClose={onClose} footer={footer}>
+    <Dialog title={title} width={672} busy={busy} form={kept} onClose={onClose} footer={footer}>
       <p className="dim">{t(playbook ? 'bots.journey.playbook.editHint' : 'bots.journey.playbook.emptyHint')}</p>
       <form id={id} className="form max-h-[55vh] overflow-auto pr-1" aria-label={title} onSubmit={submit}>
         <Stages

@@ -57,7 +57,7 @@ test('bad input is named under its field, and the draft stays', async () => {
   expect(screen.getAllByText('every 2 hours')).toHaveLength(2);
 });
 
-test('a half-written schedule waits for the next try, until the person discards it', async () => {
+test('a half-written schedule waits for the next try, until the person cancels it', async () => {
   show();
   await press('New schedule');
   fill('Briefing', 'Each morning, read');
@@ -65,8 +65,8 @@ test('a half-written schedule waits for the next try, until the person discards 
   expect(screen.queryByRole('dialog')).toBeNull();
   await press('New schedule');
   expect(screen.getByLabelText('Briefing')).toHaveProperty('value', 'Each morning, read');
-  await press('Discard changes');
-  await press('Confirm discard');
+  await press('Cancel');
+  await press('New schedule');
   expect(screen.getByLabelText('Briefing')).toHaveProperty('value', '');
 });
 
@@ -154,7 +154,8 @@ test('a refused edit of a fact stays in its editor, and the panel goes with its 
   expect(inputs('bots:harnessFactUpdate')).toEqual([
     { scheduleId: 'leads', factId: 'f1', patch: { text: 'Mornings' } },
   ]);
-  await press('Cancel');
+  await press('Close details');
+  fireEvent.keyDown(screen.getByRole('treeitem', { name: /Note 1/ }), { key: 'Enter' });
   await press('Edit');
   expect(screen.getByLabelText('Fact text')).toHaveProperty('value', ' Mornings ');
   act(() => removeSchedule('leads'));
@@ -177,7 +178,7 @@ test('saving a card sends only what the person changed, beside the changes of th
   await screen.findByDisplayValue('Globex');
   expect(screen.getByLabelText('Status')).toHaveProperty('value', 'paused');
   await press('Save');
-  await waitFor(() => expect(screen.queryByText('Discard changes')).toBeNull());
+  await waitFor(() => expect(screen.queryByText('Unsaved changes')).toBeNull());
   expect(inputs('bots:journeyEntityUpdate')[0]?.patch).toEqual({ fields: { role: 'Head  of sales ' } });
 
   card = { ...card, fields: { role: 'Retired' } }; // what was saved is no longer held against the bot
@@ -250,7 +251,7 @@ test('what was written on a card waits while another one shows', async () => {
   await screen.findByDisplayValue('Call on Monday');
   screen.getByText('Unsaved changes');
   await press('Save');
-  await waitFor(() => expect(screen.queryByText('Discard changes')).toBeNull());
+  await waitFor(() => expect(screen.queryByText('Unsaved changes')).toBeNull());
   expect(inputs('bots:journeyEntityUpdate')).toMatchObject([{ entityId: 'Ana', patch: { notes: 'Call on Monday' } }]);
 });
 

@@ -1,17 +1,7 @@
 import { MAX_BOT_MESSAGE } from '@halvek/shared/domain/bot/bot';
 import { type BotSchedule, type BotScheduleUnit, MAX_BOT_SCHEDULE_NAME } from '@halvek/shared/domain/bot/schedule';
 import { type SubmitEvent, useId, useState } from 'react';
-import {
-  Button,
-  describedBy,
-  Dialog,
-  DiscardButton,
-  Field,
-  parseBrowserError,
-  Problem,
-  Toggle,
-  useAction,
-} from '../../kit/index.ts';
+import { Button, describedBy, Dialog, Field, parseBrowserError, Problem, Toggle, useAction } from '../../kit/index.ts';
 import { useForm } from '../../store/drafts.ts';
 import { upsertSchedule } from '../store/bots.ts';
 import { useText } from '../texts.ts';
@@ -29,7 +19,7 @@ export function ScheduleDialog({ botId, schedule, onClose }: ScheduleDialogProps
   const t = useText();
   const id = useId();
   const place = `${botId} ${schedule?.id ?? 'new schedule'}`;
-  const { form: draft, isChanged, change, forget } = useForm(place, scheduleDraft(schedule));
+  const { form: draft, change, ...kept } = useForm(place, scheduleDraft(schedule), ['name', 'briefing']);
   const [attempted, setAttempted] = useState(false);
   const { busy, error: saveError, run } = useAction();
   const errors = validateDraft(draft);
@@ -47,7 +37,7 @@ export function ScheduleDialog({ botId, schedule, onClose }: ScheduleDialogProps
     event.preventDefault();
     setAttempted(true);
     if (busy || hasErrors(errors) || !(await run(save))) return;
-    forget();
+    kept.forget();
     onClose();
   };
 
@@ -76,22 +66,14 @@ export function ScheduleDialog({ botId, schedule, onClose }: ScheduleDialogProps
   );
 
   const footer = (
-    <>
-      {isChanged && (
-        <DiscardButton className="mr-auto" changesSaved={Boolean(schedule)} disabled={busy} onDiscard={forget} />
-      )}
-      <Button disabled={busy} onClick={onClose}>
-        {t('bots.schedules.form.cancel')}
-      </Button>
-      <Button variant="primary" type="submit" form={id} disabled={busy}>
-        {busy && <i className="spinner" />}
-        {t(schedule ? 'bots.schedules.form.save' : 'bots.schedules.form.create')}
-      </Button>
-    </>
+    <Button variant="primary" type="submit" form={id} disabled={busy}>
+      {busy && <i className="spinner" />}
+      {t(schedule ? 'bots.schedules.form.save' : 'bots.schedules.form.create')}
+    </Button>
   );
   const title = t(schedule ? 'bots.schedules.form.editTitle' : 'bots.schedules.form.createTitle');
   return (
-    <Dialog title={title} width={520} busy={busy} onClose={onClose} footer={footer}>
+    <Dialog title={title} width={520} busy={busy} form={kept} onClose={onClose} footer={footer}>
       <form id={id} className="grid gap-4" noValidate onSubmit={submit}>
         <Field {...name.frame}>
           <input

@@ -1,13 +1,13 @@
 import type { TaughtSkill } from '@halvek/shared/domain/teach/skill';
 import { GraduationCap } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
-import { Button, DiscardButton, LoadingLines, useAction, useQuery } from '../../kit/index.ts';
+import { Button, CancelButton, LoadingLines, useAction, useQuery } from '../../kit/index.ts';
 import { useForm } from '../../store/drafts.ts';
 import { Meta, ViewHead } from '../schedules/pieces.tsx';
 import { useText } from '../texts.ts';
 import { FormPage } from './FormPage.tsx';
 import { SkillBotsPicker, SkillEditor } from './SkillEditor.tsx';
-import { formFrom, isDirty, isValid, toInput } from './skillForm.ts';
+import { formFrom, isDirty, isValid, SKILL_TEXTS, toInput } from './skillForm.ts';
 import { explained } from './teachCalls.ts';
 
 export function TaughtSkillPanel({ skillId, onBack }: { skillId: string; onBack: () => void }) {
@@ -41,6 +41,9 @@ export function TaughtSkillPanel({ skillId, onBack }: { skillId: string; onBack:
   );
 }
 
+/** What is written in its form. */
+const TEXTS = [...Object.keys(SKILL_TEXTS), 'params', 'example', 'steps', 'instruction', 'fixed'];
+
 interface SkillSheetProps {
   skill: TaughtSkill;
   onStored: (skill: TaughtSkill) => void;
@@ -50,9 +53,8 @@ interface SkillSheetProps {
 function SkillSheet({ skill, onStored, head }: SkillSheetProps) {
   const t = useText();
   const { busy, error, run } = useAction();
-  const { form, change, forget } = useForm(`skill ${skill.id}`, formFrom(skill));
-  const bots = useForm(`skill ${skill.id} bots`, { botIds: skill.botIds });
-  const { botIds } = bots.form;
+  const { form, change, ...kept } = useForm(`skill ${skill.id}`, formFrom(skill), TEXTS);
+  const [botIds = skill.botIds, setBotIds] = useState<string[]>();
   const [showErrors, setShowErrors] = useState(false);
   const [saved, setSaved] = useState(false);
   const botsChanged = new Set(botIds).symmetricDifference(new Set(skill.botIds)).size > 0;
@@ -63,12 +65,12 @@ function SkillSheet({ skill, onStored, head }: SkillSheetProps) {
       // Taken over at once: the same patch would be refused a second time, should the bots fail.
       const stored = await explained(evu.bots.taughtSkillUpdate(skill.id, toInput(form)));
       onStored(stored);
-      forget();
+      kept.forget();
     }
     if (botsChanged) {
       const stored = await explained(evu.bots.taughtSkillSetBots(skill.id, botIds));
       onStored(stored);
-      bots.forget();
+      setBotIds(undefined);
     }
   };
   const submit = async () => {
@@ -84,14 +86,10 @@ function SkillSheet({ skill, onStored, head }: SkillSheetProps) {
             {saved && !dirty && t('bots.teach.skill.saved')}
           </span>
           {dirty && (
-            <DiscardButton
-              changesSaved
-              disabled={busy}
-              onDiscard={() => {
-                forget();
-                bots.forget();
-              }}
-            />
+            <>
+              <span className="dim text-11">{t('common.changed')}</span>
+              <CancelButton disabled={busy} form={kept} onCancel={() => setBotIds(undefined)} />
+            </>
           )}
           <Button variant="primary" disabled={busy || !dirty} onClick={submit}>
             {busy && <i className="spinner" />}
@@ -106,7 +104,7 @@ function SkillSheet({ skill, onStored, head }: SkillSheetProps) {
           <Meta label={t('bots.teach.skill.compiledBy')} value={t(`bots.teach.skill.compiled.${skill.compiledBy}`)} />
         </dl>
         <SkillEditor value={form} onChange={change} showErrors={showErrors} compiledBy={skill.compiledBy} />
-        <SkillBotsPicker value={botIds} onChange={(chosen) => bots.change({ botIds: chosen })} />
+        <SkillBotsPicker value={botIds} onChange={setBotIds} />
         <details>
           <summary className="ink">{t('bots.teach.skill.markdown')}</summary>
           <pre className="card raw-text mt-2 max-h-96 overflow-auto" tabIndex={0}>

@@ -29,7 +29,7 @@ export function TeachReview({
     form: edited,
     change,
     forget,
-  } = useForm(recording.id, { ...formFrom(draft), botIds: [] as string[] }, useReviews);
+  } = useForm(recording.id, { ...formFrom(draft), botIds: [] as string[] }, undefined, useReviews);
   const { botIds, ...form } = edited;
   const [showErrors, setShowErrors] = useState(false);
   const [leaving, setLeaving] = useState<Leaving | null>(null);

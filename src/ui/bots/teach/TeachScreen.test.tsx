@@ -96,7 +96,7 @@ test('after a failure, the next try begins with the same task, and stays on its 
   await record('fail');
   await press('Record again');
   await screen.findByDisplayValue('fail');
-  await press('Cancel');
+  await press('Close');
   await press('Teach');
   await screen.findByDisplayValue('fail');
   expect(inputs('bots:teachDiscard')).toHaveLength(1);

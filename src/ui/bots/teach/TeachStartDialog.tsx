@@ -3,7 +3,7 @@ import { BOT_TEACH_DESCRIPTION_MAX } from '@halvek/shared/domain/teach/skill';
 import { webOriginOf } from '@halvek/shared/domain/web/account';
 import { Circle, ShieldCheck } from 'lucide-react';
 import { type SubmitEvent, useId, useState } from 'react';
-import { Button, describedBy, Dialog, DiscardButton, Field, Problem, useAction } from '../../kit/index.ts';
+import { Button, describedBy, Dialog, Field, Problem, useAction } from '../../kit/index.ts';
 import { useApp } from '../../store/app.ts';
 import { useForm } from '../../store/drafts.ts';
 import { useText } from '../texts.ts';
@@ -11,7 +11,7 @@ import { CountedField } from './fields.tsx';
 import { explained } from './teachCalls.ts';
 
 const EMPTY = { description: '', accountId: '', startUrl: '' };
-export const useStartForm = () => useForm('new recording', EMPTY);
+export const useStartForm = () => useForm('new recording', EMPTY, ['description', 'startUrl']);
 
 /** The first problem, with the field that has it. */
 const validateStart = (description: string, site: string | undefined, startUrl: string) => {
@@ -31,7 +31,7 @@ export function TeachStartDialog({ onStarted, onClose }: TeachStartDialogProps) 
   const t = useText();
   const id = useId();
   const accounts = useApp((state) => state.webAccounts).filter(({ status }) => status !== 'revoked');
-  const { form, isChanged, change, forget } = useStartForm();
+  const { form, change, ...kept } = useStartForm();
   const [touched, setTouched] = useState(false);
   const { busy, error, run } = useAction();
   const account = accounts.length === 1 ? accounts[0] : accounts.find((one) => one.id === form.accountId);
@@ -46,7 +46,7 @@ export function TeachStartDialog({ onStarted, onClose }: TeachStartDialogProps) 
     const input = { description, accountId: account.id, ...(startUrl && { startUrl }) };
     void run(async () => {
       const recording = await explained(evu.bots.teachStart(input));
-      forget();
+      kept.forget();
       onStarted(recording);
     });
   };
@@ -65,19 +65,13 @@ export function TeachStartDialog({ onStarted, onClose }: TeachStartDialogProps) 
   const choice = field('accountId', account && t('bots.teach.start.accountHint', { site: account.site }));
   const page = field('startUrl', t('bots.teach.start.urlHint'));
   const footer = (
-    <>
-      {isChanged && <DiscardButton className="mr-auto" disabled={busy} onDiscard={forget} />}
-      <Button disabled={busy} onClick={onClose}>
-        {t('bots.teach.cancel')}
-      </Button>
-      <Button variant="primary" type="submit" form={id} disabled={busy} disabledReason={noAccounts}>
-        {busy ? <i className="spinner" /> : <Circle className="icon icon-12 fill-current" />}
-        {t('bots.teach.start.submit')}
-      </Button>
-    </>
+    <Button variant="primary" type="submit" form={id} disabled={busy} disabledReason={noAccounts}>
+      {busy ? <i className="spinner" /> : <Circle className="icon icon-12 fill-current" />}
+      {t('bots.teach.start.submit')}
+    </Button>
   );
   return (
-    <Dialog title={t('bots.teach.start.title')} width={520} busy={busy} onClose={onClose} footer={footer}>
+    <Dialog title={t('bots.teach.start.title')} width={520} busy={busy} form={kept} onClose={onClose} footer={footer}>
       <form id={id} className="grid gap-4" noValidate onSubmit={submit}>
         <p>{t('bots.teach.start.intro')}</p>
         <CountedField

@@ -2,7 +2,7 @@
 import { type LucideIcon, Undo2, X } from 'lucide-react';
 import { type ReactNode, useId } from 'react';
 import { Button, describedBy, Dialog, Field } from '../../kit/index.ts';
-import { useDraft } from '../../store/drafts.ts';
+import { useForm } from '../../store/drafts.ts';
 import { DiffSummary } from '../compare/Diff.tsx';
 import { useDecision } from '../data/actions.ts';
 import { closeDialog, selectVersion } from '../data/store.ts';
@@ -29,33 +29,28 @@ interface ReasonDialogProps {
 function ReasonDialog({ action, versionId, title, confirm, Icon, send, announcement, children }: ReasonDialogProps) {
   const t = useText();
   const id = useId();
-  const [typed, setTyped] = useDraft(`version ${versionId} ${action}`);
+  const { form, change, ...kept } = useForm(`version ${versionId} ${action}`, { reason: '' });
   const { busy: running, error, decide } = useDecision();
   const busy = running !== null;
-  const reason = typed.trim();
+  const reason = form.reason.trim();
   const isTooLong = reason.length > REASON_MAX;
   const hint = t('evolution.reason.learns');
   const submit = async () => {
     if (!(await decide(action, () => send(reason), announcement))) return;
-    setTyped('');
+    kept.forget();
     closeDialog();
   };
 
   const footer = (
-    <>
-      <Button disabled={busy} onClick={closeDialog}>
-        {t('evolution.cancel')}
-      </Button>
-      <Button
-        variant="danger"
-        disabled={busy}
-        disabledReason={reason && !isTooLong ? undefined : t('evolution.reason.required')}
-        onClick={submit}
-      >
-        <ButtonIcon Icon={Icon} busy={busy} />
-        {confirm}
-      </Button>
-    </>
+    <Button
+      variant="danger"
+      disabled={busy}
+      disabledReason={reason && !isTooLong ? undefined : t('evolution.reason.required')}
+      onClick={submit}
+    >
+      <ButtonIcon Icon={Icon} busy={busy} />
+      {confirm}
+    </Button>
   );
   const counter = (
     <span className={`count whitespace-nowrap ${isTooLong ? 'error' : ''}`}>
@@ -63,7 +58,7 @@ function ReasonDialog({ action, versionId, title, confirm, Icon, send, announcem
     </span>
   );
   return (
-    <Dialog title={title} width={480} busy={busy} onClose={closeDialog} footer={footer}>
+    <Dialog title={title} width={480} busy={busy} form={kept} onClose={closeDialog} footer={footer}>
       {children}
       <Field id={id} label={t(`evolution.${action}.why`)} hint={hint} aside={counter}>
         <textarea
@@ -73,8 +68,8 @@ function ReasonDialog({ action, versionId, title, confirm, Icon, send, announcem
           autoFocus
           aria-invalid={isTooLong}
           aria-describedby={describedBy(id, hint)}
-          value={typed}
-          onChange={({ target }) => setTyped(target.value)}
+          value={form.reason}
+          onChange={({ target }) => change({ reason: target.value })}
         />
       </Field>
       <Alert text={error} />

@@ -15,7 +15,6 @@ export const squads = {
   leaderElsewhere:
     "{{model}}, the squad's choice for its maestro, runs only on {{program}}: choose that in Settings → Maestro to have it lead.",
   leaderNotReleased: "{{model}}, the squad's choice for its maestro, is not among the released models.",
-  cancel: 'Cancel',
   mode: 'Mode',
   budget: 'Budget cap',
   budgetHint: 'The app aborts the mission when the cap is hit — it does not depend on the maestro.',

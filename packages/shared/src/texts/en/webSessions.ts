@@ -48,7 +48,6 @@ export const webSessions = {
     note: 'Note',
     notePlaceholder: 'The work one, not the personal',
     save: 'Save',
-    cancel: 'Cancel',
     saving: 'Saving…',
   },
   status: {

@@ -13,8 +13,8 @@ export const common: Translation<typeof en> = {
     'Não foi possível salvar as mudanças; talvez o disco esteja cheio. Libere espaço e deixe o app aberto: ele tenta de novo sozinho.',
   unsavedSecrets:
     'Seu chaveiro não entregou a chave do app: chaves e tokens novos duram só até o app fechar. Desbloqueie-o, abra o Halvek Evu de novo e informe-os outra vez.',
+  cancel: 'Cancelar',
   changed: 'Alterações não salvas',
-  discard: 'Descartar alterações',
   discardConfirm: 'Confirmar descarte',
   session: 'sessão',
   mission: 'missão',

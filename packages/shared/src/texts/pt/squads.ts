@@ -18,7 +18,6 @@ export const squads: Translation<typeof en> = {
   leaderElsewhere:
     '{{model}}, a escolha do squad para o maestro, só roda em {{program}}: escolha-o em Configurações → Maestro para que conduza.',
   leaderNotReleased: '{{model}}, a escolha do squad para o maestro, não está entre os modelos liberados.',
-  cancel: 'Cancelar',
   mode: 'Modo',
   budget: 'Teto de custo',
   budgetHint: 'O app aborta a missão ao estourar o teto — não depende do maestro.',

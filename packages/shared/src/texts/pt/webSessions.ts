@@ -51,7 +51,6 @@ export const webSessions: Translation<typeof en> = {
     note: 'Observação',
     notePlaceholder: 'A do trabalho, não a pessoal',
     save: 'Salvar',
-    cancel: 'Cancelar',
     saving: 'Salvando…',
   },
   status: {

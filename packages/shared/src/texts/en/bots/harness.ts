@@ -64,7 +64,6 @@ export const harness = {
     edit: 'Edit',
     delete: 'Delete',
     save: 'Save',
-    cancel: 'Cancel',
     close: 'Close details',
   },
   add: {

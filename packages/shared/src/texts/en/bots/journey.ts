@@ -102,7 +102,6 @@ export const journey = {
     fieldsFull: 'At most {{max}} fields',
     maxNewLabel: 'New cards per run (max)',
     save: 'Save columns',
-    cancel: 'Cancel',
     unit: {
       minutes: 'minutes',
       hours: 'hours',

@@ -75,7 +75,6 @@ export const schedules = {
     createTitle: 'New schedule',
     editTitle: 'Edit schedule',
     enabled: 'Start enabled',
-    cancel: 'Cancel',
     create: 'Create schedule',
     save: 'Save changes',
     saveError: 'Could not save the schedule.',

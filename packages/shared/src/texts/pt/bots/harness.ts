@@ -67,7 +67,6 @@ export const harness: Translation<typeof en> = {
     edit: 'Editar',
     delete: 'Excluir',
     save: 'Salvar',
-    cancel: 'Cancelar',
     close: 'Fechar detalhes',
   },
   add: {

@@ -106,7 +106,6 @@ export const journey: Translation<typeof en> = {
     fieldsFull: 'No máximo {{max}} campos',
     maxNewLabel: 'Novos cartões por execução (máx.)',
     save: 'Salvar colunas',
-    cancel: 'Cancelar',
     unit: {
       minutes: 'minutos',
       hours: 'horas',

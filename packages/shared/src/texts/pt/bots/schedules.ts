@@ -78,7 +78,6 @@ export const schedules: Translation<typeof en> = {
     createTitle: 'Novo agendamento',
     editTitle: 'Editar agendamento',
     enabled: 'Começar ativado',
-    cancel: 'Cancelar',
     create: 'Criar agendamento',
     save: 'Salvar alterações',
     saveError: 'Não foi possível salvar o agendamento.',
