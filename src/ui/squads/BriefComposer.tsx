@@ -50,8 +50,8 @@ export function BriefComposer({ squad, onBack }: BriefComposerProps) {
   const own = placeOfBrief(workspaceId, squad);
   /** Another project's, when it was taken along from there and not changed since. */
   const [place, setPlace] = useState(own);
-  const taken = useForm(place, blankBrief(squad));
-  const { form, change, ...kept } = useForm(own, blankBrief(squad), ['brief']);
+  const taken = useForm(place, blankBrief(squad), ['brief']);
+  const { form, change } = useForm(own, blankBrief(squad), ['brief']);
   const wish = place === own ? form : taken.form;
   const { brief, mode, cap, e2e, effort, figmaSourceIds, modelPool, agentModels } = wish;
   const [isResumed] = useState(brief !== squad.briefTemplate);
@@ -132,7 +132,7 @@ export function BriefComposer({ squad, onBack }: BriefComposerProps) {
   };
 
   const cancel = () => {
-    attachments.clear();
+    clear();
     dictation.reset();
     onBack();
   };
@@ -186,7 +186,7 @@ export function BriefComposer({ squad, onBack }: BriefComposerProps) {
 
             <MissionOptions brief={wish} hasQa={hasQa} onChange={set} />
             <MissionModelsSection
-              key={place}
+              key={workspaceId}
               squad={squad}
               agents={agents}
               pool={modelPool}
@@ -207,7 +207,7 @@ export function BriefComposer({ squad, onBack }: BriefComposerProps) {
             {starting && <i className="spinner" />}
             {t('squads.start')}
           </Button>
-          <CancelButton size="md" disabled={starting} form={kept} onCancel={cancel} />
+          <CancelButton size="md" disabled={starting} form={taken} onCancel={cancel} />
           {workspace && <strong className="ink text-13">{t('squads.inProject', { project: workspace.name })}</strong>}
           <p className="dim ml-2 min-w-0 flex-1 text-11">
             <LeaderLine squadId={squad.id} modelPool={modelPool} agentModels={agentModels} />

@@ -293,9 +293,6 @@ test('a brief goes along to a project that has none, and each project keeps its 
 
   await openIn('tidepool-web');
   await goTo('ledger-api');
-  press('Cancel'); // it is the other project's
-  await openIn('tidepool-web');
-  await goTo('ledger-api');
   press('Start mission');
   await waitFor(() => expect(app()).toMatchObject({ activeWorkspaceId: 'ledger-api', activeMissionId: 'new' }));
   expect(bridge.inputs('mission:create')).toMatchObject([
@@ -305,6 +302,12 @@ test('a brief goes along to a project that has none, and each project keeps its 
     await openIn(project);
     expect(shown()).toEqual(blank);
   }
+
+  type('Brief', 'Sell tea');
+  await goTo('ledger-api');
+  press('Cancel');
+  await openIn('tidepool-web');
+  expect(shown()).toEqual(blank);
 });
 
 test('a start that takes its time fetches nobody back from where they have gone', async () => {
