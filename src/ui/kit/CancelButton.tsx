@@ -8,7 +8,7 @@ export type FormDraft = Pick<ReturnType<typeof useForm>, 'isChanged' | 'isLong' 
 
 interface CancelButtonProps extends Pick<ButtonProps, 'size' | 'disabled'> {
   form: FormDraft;
-  onCancel: () => void;
+  onCancel?: () => void;
 }
 
 /** Drops all that was changed in a form: what took long to write, with a second click. All other ways out of it keep that. */
@@ -16,7 +16,7 @@ export function CancelButton({ form, onCancel, ...props }: CancelButtonProps) {
   const t = useText();
   const cancel = () => {
     form.forget();
-    onCancel();
+    onCancel?.();
   };
   const { armed, press, disarm } = useTwoClicks(cancel);
   const click = (event: MouseEvent) => (form.isLong() ? press(event) : cancel());

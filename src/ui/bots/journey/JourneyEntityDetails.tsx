@@ -67,18 +67,20 @@ function EntityForm({ place, entity, playbook, busy, onSave, onDelete, onClose }
   const t = useText();
   const id = useId();
   const { fields: storedFields, ...stored } = entityDraft(entity);
-  const { form, change, ...own } = useForm(place, stored, ['label', 'notes']);
-  const empty = Object.fromEntries(playbook?.fields.map(({ key }) => [key, '']) ?? []);
-  const fields = useForm(`${place} fields`, { ...empty, ...storedFields }); // each by itself: the bot may fill in others
-  const kept = { ...own, isLong: () => own.isLong() || fields.isLong() };
-  const draft = { ...form, fields: fields.form };
+  const keys = playbook?.fields.map(({ key }) => key) ?? [];
+  // Of the columns' own fields, only what was written there: the bot may fill in others.
+  const blank = { ...stored, fields: {} as Record<string, string> };
+  const { form, change, ...kept } = useForm(place, blank, ['label', 'notes', 'fields', ...keys]);
+  const draft = { ...form, fields: { ...storedFields, ...form.fields } };
+  const write = (key: string, value: string) => {
+    const { [key]: _, ...others } = form.fields;
+    change({ fields: value === (storedFields[key] ?? '') ? others : { ...others, [key]: value } });
+  };
   const patch = buildEntityPatch(entity, draft);
   const canSave = !busy && patch && entityDraftValid(draft);
   const submit = async (event: SubmitEvent) => {
     event.preventDefault();
-    if (!canSave || !(await onSave(patch))) return;
-    own.forget();
-    fields.forget();
+    if (canSave && (await onSave(patch))) kept.forget();
   };
   const control = (key: Exclude<keyof EntityDraft, 'fields'>) => ({
     id: `${id}-${key}`,
@@ -167,7 +169,7 @@ function EntityForm({ place, entity, playbook, busy, onSave, onDelete, onClose }
                     className="input input-compact"
                     maxLength={BOT_JOURNEY_FIELD_VALUE_MAX}
                     value={draft.fields[key] ?? ''}
-                    onChange={({ target }) => fields.change({ [key]: target.value })}
+                    onChange={({ target: { value } }) => write(key, value)}
                   />
                 </Field>
               ))}
@@ -191,7 +193,7 @@ function EntityForm({ place, entity, playbook, busy, onSave, onDelete, onClose }
         <Button variant="primary" type="submit" disabled={!canSave}>
           {t('bots.journey.detail.save')}
         </Button>
-        {patch && <CancelButton disabled={busy} form={kept} onCancel={fields.forget} />}
+        {patch && <CancelButton disabled={busy} form={kept} />}
         <Button variant="outline" disabled={busy || isOptedOut} onClick={() => void onSave({ status: 'opted_out' })}>
           <Ban className="icon" />
           {t('bots.journey.detail.optOut')}

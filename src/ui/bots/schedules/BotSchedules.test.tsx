@@ -184,6 +184,13 @@ test('saving a card sends only what the person changed, beside the changes of th
   card = { ...card, fields: { role: 'Retired' } }; // what was saved is no longer held against the bot
   boardChanged();
   await screen.findByDisplayValue('Retired');
+
+  fill('Status', 'won');
+  fill('Role', 'Consultant');
+  await press('Close details');
+  await press('Ana');
+  await screen.findByDisplayValue('Consultant');
+  expect(screen.getByLabelText('Status')).toHaveProperty('value', 'won'); // chosen beside what was written
 });
 
 test('a card that may be contacted says which of its addresses stay closed', async () => {

@@ -53,8 +53,9 @@ interface SkillSheetProps {
 function SkillSheet({ skill, onStored, head }: SkillSheetProps) {
   const t = useText();
   const { busy, error, run } = useAction();
-  const { form, change, ...kept } = useForm(`skill ${skill.id}`, formFrom(skill), TEXTS);
-  const [botIds = skill.botIds, setBotIds] = useState<string[]>();
+  const stored = { ...formFrom(skill), botIds: skill.botIds };
+  const { form: draft, change, ...kept } = useForm(`skill ${skill.id}`, stored, TEXTS);
+  const { botIds, ...form } = draft;
   const [showErrors, setShowErrors] = useState(false);
   const [saved, setSaved] = useState(false);
   const botsChanged = new Set(botIds).symmetricDifference(new Set(skill.botIds)).size > 0;
@@ -63,15 +64,11 @@ function SkillSheet({ skill, onStored, head }: SkillSheetProps) {
   const save = async () => {
     if (isDirty(form, skill)) {
       // Taken over at once: the same patch would be refused a second time, should the bots fail.
-      const stored = await explained(evu.bots.taughtSkillUpdate(skill.id, toInput(form)));
-      onStored(stored);
-      kept.forget();
+      onStored(await explained(evu.bots.taughtSkillUpdate(skill.id, toInput(form))));
+      change(formFrom(skill));
     }
-    if (botsChanged) {
-      const stored = await explained(evu.bots.taughtSkillSetBots(skill.id, botIds));
-      onStored(stored);
-      setBotIds(undefined);
-    }
+    if (botsChanged) onStored(await explained(evu.bots.taughtSkillSetBots(skill.id, botIds)));
+    kept.forget();
   };
   const submit = async () => {
     setShowErrors(!isValid(form));
@@ -88,7 +85,7 @@ function SkillSheet({ skill, onStored, head }: SkillSheetProps) {
           {dirty && (
             <>
               <span className="dim text-11">{t('common.changed')}</span>
-              <CancelButton disabled={busy} form={kept} onCancel={() => setBotIds(undefined)} />
+              <CancelButton disabled={busy} form={kept} />
             </>
           )}
           <Button variant="primary" disabled={busy || !dirty} onClick={submit}>
@@ -104,7 +101,7 @@ function SkillSheet({ skill, onStored, head }: SkillSheetProps) {
           <Meta label={t('bots.teach.skill.compiledBy')} value={t(`bots.teach.skill.compiled.${skill.compiledBy}`)} />
         </dl>
         <SkillEditor value={form} onChange={change} showErrors={showErrors} compiledBy={skill.compiledBy} />
-        <SkillBotsPicker value={botIds} onChange={setBotIds} />
+        <SkillBotsPicker value={botIds} onChange={(chosen) => change({ botIds: chosen })} />
         <details>
           <summary className="ink">{t('bots.teach.skill.markdown')}</summary>
           <pre className="card raw-text mt-2 max-h-96 overflow-auto" tabIndex={0}>

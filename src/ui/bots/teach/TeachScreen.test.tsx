@@ -137,11 +137,13 @@ test('what was changed in a review or a saved skill waits while another screen s
 
   await press('Close old threads');
   await screen.findByLabelText('Name');
+  tick('Atlas');
   fill('Name', 'Tidy up');
   lookElsewhere();
   await press('Close old threads');
   await screen.findByDisplayValue('Tidy up');
   await press('Save changes');
+  await expect.poll(() => inputs('bots:taughtSkillSetBots')).toHaveLength(1);
   await expect.poll(() => inputs('bots:taughtSkillUpdate')).toMatchObject([{ patch: { name: 'Tidy up' } }]);
 });
 
