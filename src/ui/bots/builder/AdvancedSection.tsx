@@ -11,13 +11,10 @@ import { type BotDraft, type DraftProps, tooLong } from './draft.ts';
 /** Stands in until the agent programs have been looked for. */
 const USUAL_CLIS = [{ adapter: 'claude', installed: true, needsSetup: false }] as const;
 
-const FIELDS = ['model', 'web', 'webAccounts', 'images', 'imageModel', 'desktop', 'keywords', 'notFor'] as const;
-
-export function AdvancedSection({ stored, ...props }: DraftProps & { stored: BotDraft }) {
+export function AdvancedSection({ isChanged, ...props }: DraftProps & { isChanged: boolean }) {
   const t = useText();
   const { keyword, notFor, extra } = tooLong(props.draft);
   const hasError = Boolean(keyword ?? notFor ?? extra);
-  const isChanged = FIELDS.some((key) => props.draft[key] !== stored[key]);
   const [wantsOpen, setOpen] = useState(hasError || isChanged); // it must not close while the error is being mended
   const isOpen = wantsOpen || hasError;
   const Chevron = isOpen ? ChevronDown : ChevronRight;

@@ -122,7 +122,7 @@ export function BotBuilder({ bot: edited, prefill }: { bot: Bot | undefined; pre
             />
             <BehaviorSection draft={draft} change={change} />
             <CollaborationSection draft={draft} change={change} botId={bot?.id} />
-            <AdvancedSection stored={initial} draft={draft} change={change} />
+            <AdvancedSection isChanged={isDirty} draft={draft} change={change} />
             {edited && (
               <div className="builder-section">
                 <Button variant="danger" className="justify-self-start" onClick={() => setDeleting(true)}>
