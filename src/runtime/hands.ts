@@ -29,8 +29,10 @@ interface Listener {
   typed(isEnter: boolean): void;
   clicked(): void;
   takenOver(): void;
-  /** That would cost a text of theirs. The page stays until it is told to `leave`. */
-  leaves(): void;
+  /** The page asks not to be left by a link. It stays until it is told to `leave`. */
+  objects(): void;
+  /** They leave the page, and a text of theirs would not come back with it. */
+  costsText(): void;
   written(by: Writer): void;
   usedFrame(how: 'text' | 'press', place: number, count: number): void;
   /** A call of `Hands` for the page's own document. */
@@ -80,7 +82,8 @@ export class PageHands {
       }
       if (payload === 'click') return this.#listener.clicked();
       if (payload === 'taken over') return this.#listener.takenOver();
-      if (payload === 'leaves') return this.#listener.leaves();
+      if (payload === 'objects') return this.#listener.objects();
+      if (payload === 'costs text') return this.#listener.costsText();
       const by: Writer = payload === 'person' && !this.isInserting ? 'person' : 'agent';
       if (by === 'person') this.#note(frame, executionContextId, true);
       this.#listener.written(by);

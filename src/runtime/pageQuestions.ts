@@ -20,8 +20,8 @@ export class PageQuestions {
   readonly #onChange: () => void;
   #hasObjected = false;
   #decide: ((mayGo: boolean) => void) | undefined;
-  /** The person lets the page go, by what begins next or has begun. */
-  #leaves: 'next' | 'now' | undefined;
+  /** The person has agreed already to what begins next. */
+  isLetGo = false;
 
   constructor(onChange: () => void) {
     this.#onChange = onChange;
@@ -45,8 +45,8 @@ export class PageQuestions {
 
   /** Whether it has, since it was last asked for. */
   takeObjection(): boolean {
-    const hasObjected = this.#hasObjected;
-    this.#hasObjected = false;
+    const hasObjected = this.#hasObjected && !this.isLetGo;
+    this.#hasObjected = this.isLetGo = false;
     return hasObjected;
   }
 
@@ -63,17 +63,6 @@ export class PageQuestions {
     const mayGo = await promise;
     if (this.open === question) this.drop();
     return mayGo;
-  }
-
-  /** Asked once for each way out: before it begins, or while its document is held back. */
-  async mayLeave(url: string, by: 'next' | 'now'): Promise<boolean> {
-    if (!this.#leaves && (await this.mayGo('leave', url))) this.#leaves = by;
-    return this.#leaves !== undefined;
-  }
-
-  /** The page is on its way to another document. */
-  begins(): void {
-    this.#leaves = this.#leaves === 'next' ? 'now' : undefined;
   }
 
   /** Ends our question, if one is open. */

@@ -17,6 +17,8 @@ interface Parts {
   downloads: Downloads;
   questions: PageQuestions;
   mayLeave: () => Promise<boolean>;
+  /** A link has led to a page, which does not come: for the person's text, they are asked first. */
+  keepsText: () => void;
   /** Whether what lies over the window may come: a program that a redirect starts, or the dialog to sign in. */
   mayOpenDialogs: () => boolean;
   failed: (failure: LoadFailure) => void;
@@ -36,18 +38,31 @@ const asksToSignIn = ({ responseStatusCode, responseHeaders = [] }: Protocol.Fet
       name.toLowerCase() === 'www-authenticate' && /(^|,)\s*(basic|digest|ntlm|negotiate)\b/i.test(value),
   );
 
+/** Whether the browser shows what has come in place of the page, and does not save it as a file. */
+const bringsPage = ({ responseStatusCode, responseHeaders = [] }: Protocol.Fetch.RequestPausedEvent): boolean => {
+  const headers = responseHeaders.map(({ name, value }) => `${name}: ${value}`).join('\n');
+  const isFile = /^content-(disposition: *attachment|type:(?!.*(html|xml|json|pdf|text\/plain|image|audio|video)))/im;
+  return !/^(20[45]|3..)$/.test(String(responseStatusCode)) && !isFile.test(headers);
+};
+
 /** Which documents a page and its frames get, and which files of this computer. */
 export class PageRequests {
-  /** The page waits for the answer of its next site. It has been left for that, and answers nothing itself until then. */
+  /** The page waits for the answer of its next site, and answers nothing itself until then. */
   isOnItsWay = false;
+  /** The page is being left with a text of the person's that would not come back with it. */
+  costsText = false;
   readonly #parts: Parts;
   /** Where the app has sent the page last. */
   #sentTo = '';
   /** The page is being loaded anew: the browser would send the form that led to it again without a word. */
   #repeats = false;
-  #sendsForm = false;
+  /** What in the page leads on. */
+  #cause: Protocol.Page.ClientNavigationReason | undefined;
+  #keepsText = false;
   /** The page has come of a form whose request we have not heard of: a service worker has sent it. */
   #isWorkersForm = false;
+  /** So may the next one. */
+  #isNextWorkersForm = false;
   #document = '';
   #next = '';
   /** The document whose server wants the person to sign in, while they cannot be asked. */
@@ -78,22 +93,25 @@ export class PageRequests {
     allowNavigation: (navigation: Navigation) => boolean,
     first?: (decide: (paused: Protocol.Fetch.RequestPausedEvent, by: Session) => void) => void,
   ): Promise<unknown> {
-    const { page, pageId, questions } = this.#parts;
+    const { page, pageId } = this.#parts;
     page.on('Page.frameRequestedNavigation', ({ frameId, reason, disposition }) => {
-      if (frameId === pageId) this.#sendsForm = reason === 'formSubmissionPost' && disposition === 'currentTab';
+      if (frameId !== pageId) return;
+      this.#cause = disposition === 'currentTab' ? reason : undefined;
+      this.costsText = false;
     });
     page.on('Page.frameStartedNavigating', ({ frameId, loaderId, navigationType: type }) => {
       if (frameId !== pageId || /sameDocument$/i.test(type)) return;
-      questions.begins();
       this.isOnItsWay = true;
       this.#repeats = /^re(load|storeWithPost)/i.test(type);
-      if (!this.#repeats) this.#isWorkersForm = this.#sendsForm;
-      this.#sendsForm = false;
+      this.#isNextWorkersForm = this.#repeats ? this.#isWorkersForm : this.#cause === 'formSubmissionPost';
+      this.#keepsText = this.costsText && /^(anchorClick|formSubmissionGet)$/.test(this.#cause ?? '');
+      this.#cause = undefined;
       this.#next = loaderId;
     });
     page.on('Page.frameNavigated', ({ frame, type }) => {
       if (frame.id !== pageId) return;
       this.isOnItsWay = false;
+      this.#isWorkersForm = this.#isNextWorkersForm;
       this.#document = frame.loaderId;
       if (type !== 'BackForwardCacheRestore' && isLocal(frame.url)) this.#files.set(frame.loaderId, frame.url);
     });
@@ -118,7 +136,7 @@ export class PageRequests {
     allowNavigation: (navigation: Navigation) => boolean,
     session: Session,
   ): Promise<unknown> {
-    const { pageId, downloads, questions, mayLeave, mayOpenDialogs, failed } = this.#parts;
+    const { pageId, downloads, questions, mayLeave, keepsText, mayOpenDialogs, failed } = this.#parts;
     const { requestId, request, frameId, resourceType, redirectedRequestId } = paused;
     const { responseErrorReason: reason, responseStatusCode: status } = paused;
     // The page's own session hears of the response anyway.
@@ -130,30 +148,31 @@ export class PageRequests {
     else if (!redirectedRequestId) downloads.asked(frameId);
 
     const mainFrame = frameId === pageId;
-    if (mainFrame) this.isOnItsWay = false;
     // The page stays as it was; but a frame without an error page would keep its page loading for ever.
     const errorReason = mainFrame ? 'Aborted' : 'BlockedByClient';
     const refuse = () => session.send('Fetch.failRequest', { requestId, errorReason });
     if (leadsToProgram(paused) && !mayOpenDialogs()) return refuse();
     if (mainFrame && asksToSignIn(paused) && !mayOpenDialogs()) return this.#withoutSignIn(paused, session);
-    if (reason || status !== undefined) return goOn();
+    if (reason || status !== undefined) {
+      if (!mainFrame || !this.#keepsText || !(reason ? failure : bringsPage(paused))) return goOn();
+      keepsText();
+      return refuse();
+    }
     if (request.url === LEAVES || request.url === nothing) return refuse();
     // A frame can name the address that we went back to, which the page itself may have put into the history.
     const isOurs = mainFrame && request.url === this.#sentTo;
     const by = redirectedRequestId ? 'redirect' : isOurs ? 'app' : 'page';
     const isDocument = resourceType === 'Document';
-    if (isDocument && mainFrame) this.#isWorkersForm = false;
+    if (isDocument && mainFrame) this.#isNextWorkersForm = false;
     const sendsAgain = isDocument && mainFrame && this.#repeats && by !== 'redirect' && request.method !== 'GET';
     const objects = isDocument && mainFrame && questions.takeObjection();
+    if (objects) this.#keepsText = false; // they are asked now
     const opensWindow = session !== this.#parts.page;
     const { url, method } = request;
     if (isDocument && !allowNavigation({ url, method, mainFrame, opensWindow, by })) return refuse();
     if (objects && !(await mayLeave())) return refuse();
     if (sendsAgain && !(await questions.mayGo('resend', fromView(request.url)))) return refuse();
-    if (!isLocal(request.url)) {
-      this.isOnItsWay ||= isDocument && mainFrame;
-      return goOn();
-    }
+    if (!isLocal(request.url)) return goOn();
     const asker = this.#files.get(this.#document);
     const isAsked = isOurs && isDocument;
     if (!isAsked && asker === undefined) return refuse();

@@ -66,7 +66,7 @@ const pages: Record<string, string> = {
     navigation.onnavigate = (event) => {
       const { pathname } = new URL(event.destination.url);
       if (pathname === '/post/help') event.intercept({ handler: async () => void (document.title = 'Help') });
-    }</script><a href="/post/help" ${at(0, 400)}>Help</a>`,
+    }</script><a href="/post/help" ${at(0, 400)}>Help</a><a href="/export" ${at(0, 500)}>File</a>`,
   '/greets': '<title>Greets</title><script>alert("Too early"); setTimeout(alert, 500, "Welcome!")</script>',
   '/form': `<title>Form</title><form onsubmit="document.title = 'sent'; return false">
     <input ${at(0, 0)}><textarea ${at(0, 100)}></textarea></form>`,
@@ -340,6 +340,9 @@ test('a link asks before it costs a text that "Back" does not bring back', async
   await typeAsPerson(view, 'A long text');
   await press(420); // the page shows that itself
   await expect.poll(() => pane.state.title).toBe('Help');
+  await press(520);
+  await expect.poll(() => pane.state.downloads).toHaveLength(1);
+  expect(pane.state.question).toBeNull();
   await press(120);
   await expect.poll(() => pane.state.question).toMatchObject({ kind: 'leave' });
   await pane.answer(pane.state.question!.id, false);
@@ -448,10 +451,13 @@ test('nor is one that a service worker takes', async () => {
   await inPage(pane, `document.body.innerHTML = '${form}', document.forms[0].submit()`);
   await expect.poll(() => pane.state.title).toBe('From the worker');
   const cameBy = () => inPage(pane, `performance.getEntriesByType('navigation')[0].type`);
-  await pane.move('reload');
-  await expect.poll(() => pane.state.question).toMatchObject({ kind: 'resend', url: `${address}/offline` });
-  expect(await cameBy()).toBe('navigate');
-  await pane.answer(pane.state.question!.id, true);
+  await clickAsPerson(views.at(-1)!, 50, 300);
+  for (const again of [false, true]) {
+    await pane.move('reload');
+    await expect.poll(() => pane.state.question).toMatchObject({ kind: 'resend', url: `${address}/offline` });
+    expect(await cameBy()).toBe('navigate');
+    await pane.answer(pane.state.question!.id, again);
+  }
   await expect.poll(cameBy).toBe('reload');
   await pane.load(`${address}/offline`);
   await pane.move('reload');

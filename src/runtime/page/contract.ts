@@ -45,7 +45,8 @@ export type Touch =
   | 'enter'
   | 'click'
   | 'taken over'
-  | 'leaves'
+  | 'objects'
+  | 'costs text'
   | 'person'
   | 'agent'
   | `${'text' | 'press'} in frame ${number} of ${number}`;

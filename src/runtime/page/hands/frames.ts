@@ -23,15 +23,6 @@ export const frames = ({ get, takesText, focused }: Fields, touch: (what: Touch)
   /** Of the key that is down. What it writes comes with the number of the sign, by which "." would be the key Delete. */
   let keyNumber = 0;
 
-  /** Those of a frame, which alone sees the keys that go there. */
-  const handsOf = (frame: Window | null): Hands | undefined => {
-    try {
-      return Reflect.get(frame ?? {}, 'evuHands');
-    } catch {
-      return undefined; // another site's
-    }
-  };
-
   return {
     /** Whoever follows the person's steps in the page hears nothing else of those in this frame. */
     tell: (event: Event) => {
@@ -54,10 +45,14 @@ export const frames = ({ get, takesText, focused }: Fields, touch: (what: Touch)
       const inner = get(frame as HTMLIFrameElement, 'contentDocument');
       if (inner) silentFrames.observe(inner, { subtree: true, childList: true, characterData: true });
     },
-    handsIn: (frame: Element) => handsOf((frame as HTMLIFrameElement).contentWindow),
-    /** Many an editor is a frame. */
-    loseText: () =>
-      Array.from({ length: window.length }, (_, at) => handsOf(window[at]!)).some((own) => own?.losesText()),
+    /** Those of a frame, which alone sees the keys that go there. */
+    handsIn: (frame: Element): Hands | undefined => {
+      try {
+        return Reflect.get((frame as HTMLIFrameElement).contentWindow ?? {}, 'evuHands');
+      } catch {
+        return undefined; // another site's
+      }
+    },
     /**
      * Only the app can lead a key into a frame of another site. Until that has taken one, all go this way. What a key writes
      * is told by its second event: an accent can have come before it.

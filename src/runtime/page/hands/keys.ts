@@ -104,6 +104,9 @@ export const keys = (
     return drafts.isUnsentAround(field) && (kind === 'key' || !isChosen);
   };
 
+  /** An agent's step is another matter, see `onLeave`. */
+  const losesText = () => hand === 'person' && drafts.losesText(touchedAt ?? 0);
+
   return {
     take,
     giveBack,
@@ -128,8 +131,7 @@ export const keys = (
       return true;
     },
     keepsFocus,
-    /** An agent's step is another matter, see `onLeave`. */
-    losesText: () => hand === 'person' && (drafts.losesText(touchedAt ?? 0) || frames.loseText()),
+    losesText,
     /** Before any hand was on it, a page types by itself. */
     writer: () => hand ?? (navigator.userActivation.hasBeenActive ? 'person' : undefined),
 
@@ -200,6 +202,7 @@ export const keys = (
     /** Most pages do not ask before they are left. A person knows what they leave; an agent does not. */
     onLeave: (event: Event) => {
       if (hand === 'agent' && drafts.mayBeLost(takenAt)) event.preventDefault();
+      if (losesText()) touch('costs text');
     },
   };
 };

@@ -1,18 +1,14 @@
 import type { Touch } from '../contract.ts';
 
 /**
- * Where a link or script would cost a text of the person's, they are asked before the browser is: once it has begun, a document
- * that a service worker gives can't be held back, and none brings the text back.
+ * What a service worker gives comes without a request that could be held back until the person has agreed. So where a link or
+ * script may lead to that, the page is asked before the browser is.
  */
-export const leaving = (touch: (what: Touch) => void, losesText: () => boolean) => {
-  let hasWorker = false;
+export const leaving = (touch: (what: Touch) => void) => {
   /** What the page has wanted to do. */
   let goOn: (() => void) | undefined;
   let mayGo = false;
 
-  const learnWorker = async () => {
-    hasWorker = Boolean((await navigator.serviceWorker?.getRegistration())?.active);
-  };
   /** As the browser asks it. */
   const objects = () => {
     const event = document.createEvent('BeforeUnloadEvent') as BeforeUnloadEvent;
@@ -35,23 +31,21 @@ export const leaving = (touch: (what: Touch) => void, losesText: () => boolean) 
     const isAsked = mayGo;
     mayGo = false;
     if (isAsked || stays || !cancelable || defaultPrevented || event.formData || isIntercepted(event)) return;
-    // Another site can have a worker, too. On its own, a page without one is asked by the browser.
-    const isObjecting = (hasWorker || !canIntercept) && navigator.userActivation.hasBeenActive && objects();
-    // A script may lead on because it has just sent the text.
-    if (!isObjecting && !(event.userInitiated && losesText())) return;
-    event.preventDefault();
     goOn = () => {
       if (navigationType === 'reload') location.reload();
       else location[navigationType === 'replace' ? 'replace' : 'assign'](destination.url);
     };
-    touch('leaves');
+    // Another site can have a worker, too. On its own, a page without one is asked by the browser.
+    if ((canIntercept && !navigator.serviceWorker?.controller) || !navigator.userActivation.hasBeenActive) return;
+    if (!objects()) return;
+    event.preventDefault();
+    touch('objects');
   };
 
   return {
     /** After the page's own listeners, which may have another use for it. */
     onPress: (event: Event) => {
       if (window !== top || (event instanceof KeyboardEvent && event.key !== 'Enter')) return;
-      if (!hasWorker) learnWorker().catch(() => {}); // a sandboxed page has none
       navigation.removeEventListener('navigate', onNavigate);
       navigation.addEventListener('navigate', onNavigate);
     },

@@ -25,7 +25,7 @@ export const watch = (agentsTwist: number, parts: Parts) => {
   const aim = parts.aim(page, bots);
   const frames = parts.frames(page, touch);
   const keys = parts.keys(agentsTwist, touch, { page, drafts, aim, frames });
-  const leaving = parts.leaving(touch, keys.losesText);
+  const leaving = parts.leaving(touch);
 
   const typedInto = new WeakSet<Element>();
   // A password that the browser has filled in was never typed.
