@@ -343,6 +343,7 @@ test('a link asks before it costs a text that "Back" does not bring back', async
   await press(520);
   await expect.poll(() => pane.state.downloads).toHaveLength(1);
   expect(pane.state.question).toBeNull();
+  await pane.downloads.act(pane.state.downloads[0]!.id, 'cancel');
   await press(120);
   await expect.poll(() => pane.state.question).toMatchObject({ kind: 'leave' });
   await pane.answer(pane.state.question!.id, false);

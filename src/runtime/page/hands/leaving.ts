@@ -7,7 +7,6 @@ import type { Touch } from '../contract.ts';
 export const leaving = (touch: (what: Touch) => void) => {
   /** What the page has wanted to do. */
   let goOn: (() => void) | undefined;
-  let mayGo = false;
 
   /** As the browser asks it. */
   const objects = () => {
@@ -28,9 +27,7 @@ export const leaving = (touch: (what: Touch) => void) => {
   const onNavigate = (event: NavigateEvent) => {
     const { destination, navigationType, canIntercept, cancelable, defaultPrevented } = event;
     const stays = destination.sameDocument || event.downloadRequest !== null || !/^https?:/.test(destination.url);
-    const isAsked = mayGo;
-    mayGo = false;
-    if (isAsked || stays || !cancelable || defaultPrevented || event.formData || isIntercepted(event)) return;
+    if (stays || !cancelable || defaultPrevented || event.formData || isIntercepted(event)) return;
     goOn = () => {
       if (navigationType === 'reload') location.reload();
       else location[navigationType === 'replace' ? 'replace' : 'assign'](destination.url);
@@ -50,7 +47,7 @@ export const leaving = (touch: (what: Touch) => void) => {
       navigation.addEventListener('navigate', onNavigate);
     },
     leave: () => {
-      mayGo = true;
+      navigation.removeEventListener('navigate', onNavigate);
       goOn?.();
     },
   };
