@@ -1,3 +1,4 @@
+import { setTimeout as wait } from 'node:timers/promises';
 import type { Protocol } from 'devtools-protocol';
 import { ignoreGone } from './commandError.ts';
 import type { Session } from './connection.ts';
@@ -11,14 +12,17 @@ import type { Navigation } from './view.ts';
 /** No page is ever loaded from here: on the way to it, a page tells whether it holds unsaved text. */
 export const LEAVES = 'http://leave.invalid/';
 
+/** So long what a link has brought waits for the person's answer: many a link works only once, and many a server waits no longer. */
+const HELD_MS = 30_000;
+
 interface Parts {
   page: Session;
   pageId: string;
   downloads: Downloads;
   questions: PageQuestions;
   mayLeave: () => Promise<boolean>;
-  /** A link has led to a page, which does not come: for the person's text, they are asked first. */
-  keepsText: () => void;
+  /** Follows the page's last link anew once the person agrees. */
+  followAfter: (answer: Promise<boolean>) => void;
   /** Whether what lies over the window may come: a program that a redirect starts, or the dialog to sign in. */
   mayOpenDialogs: () => boolean;
   failed: (failure: LoadFailure) => void;
@@ -38,11 +42,14 @@ const asksToSignIn = ({ responseStatusCode, responseHeaders = [] }: Protocol.Fet
       name.toLowerCase() === 'www-authenticate' && /(^|,)\s*(basic|digest|ntlm|negotiate)\b/i.test(value),
   );
 
+/** Other types are saved as files, as "application/vnd.openxmlformats…" is. Without any, it is mostly a page. */
+const SHOWN = /^($|text\/(?!csv|calendar|vcard)|image|audio|video|application\/(pdf|json|((xhtml|rss|atom)\+)?xml))/i;
+
 /** Whether the browser shows what has come in place of the page, and does not save it as a file. */
 const bringsPage = ({ responseStatusCode, responseHeaders = [] }: Protocol.Fetch.RequestPausedEvent): boolean => {
-  const headers = responseHeaders.map(({ name, value }) => `${name}: ${value}`).join('\n');
-  const isFile = /^content-(disposition: *attachment|type:(?!.*(html|xml|json|pdf|text\/plain|image|audio|video)))/im;
-  return !/^(20[45]|3..)$/.test(String(responseStatusCode)) && !isFile.test(headers);
+  const header = (name: string) => responseHeaders.find((one) => one.name.toLowerCase() === name)?.value ?? '';
+  const isFile = /^attachment/i.test(header('content-disposition')) || !SHOWN.test(header('content-type'));
+  return !/^(20[45]|3..)$/.test(String(responseStatusCode)) && !isFile;
 };
 
 /** Which documents a page and its frames get, and which files of this computer. */
@@ -93,7 +100,7 @@ export class PageRequests {
     allowNavigation: (navigation: Navigation) => boolean,
     first?: (decide: (paused: Protocol.Fetch.RequestPausedEvent, by: Session) => void) => void,
   ): Promise<unknown> {
-    const { page, pageId } = this.#parts;
+    const { page, pageId, questions } = this.#parts;
     page.on('Page.frameRequestedNavigation', ({ frameId, reason, disposition }) => {
       if (frameId !== pageId) return;
       this.#cause = disposition === 'currentTab' ? reason : undefined;
@@ -101,6 +108,7 @@ export class PageRequests {
     });
     page.on('Page.frameStartedNavigating', ({ frameId, loaderId, navigationType: type }) => {
       if (frameId !== pageId || /sameDocument$/i.test(type)) return;
+      questions.decide(false); // about an earlier way out, which this one replaces
       this.isOnItsWay = true;
       this.#repeats = /^re(load|storeWithPost)/i.test(type);
       this.#isNextWorkersForm = this.#repeats ? this.#isWorkersForm : this.#cause === 'formSubmissionPost';
@@ -136,7 +144,7 @@ export class PageRequests {
     allowNavigation: (navigation: Navigation) => boolean,
     session: Session,
   ): Promise<unknown> {
-    const { pageId, downloads, questions, mayLeave, keepsText, mayOpenDialogs, failed } = this.#parts;
+    const { pageId, downloads, questions, followAfter, mayOpenDialogs, failed } = this.#parts;
     const { requestId, request, frameId, resourceType, redirectedRequestId } = paused;
     const { responseErrorReason: reason, responseStatusCode: status } = paused;
     // The page's own session hears of the response anyway.
@@ -155,7 +163,10 @@ export class PageRequests {
     if (mainFrame && asksToSignIn(paused) && !mayOpenDialogs()) return this.#withoutSignIn(paused, session);
     if (reason || status !== undefined) {
       if (!mainFrame || !this.#keepsText || !(reason ? failure : bringsPage(paused))) return goOn();
-      keepsText();
+      const answer = this.#mayLeave();
+      const mayGo = await Promise.race([answer, wait(HELD_MS, undefined, { ref: false })]);
+      if (mayGo) return goOn();
+      if (mayGo === undefined) followAfter(answer);
       return refuse();
     }
     if (request.url === LEAVES || request.url === nothing) return refuse();
@@ -166,11 +177,10 @@ export class PageRequests {
     if (isDocument && mainFrame) this.#isNextWorkersForm = false;
     const sendsAgain = isDocument && mainFrame && this.#repeats && by !== 'redirect' && request.method !== 'GET';
     const objects = isDocument && mainFrame && questions.takeObjection();
-    if (objects) this.#keepsText = false; // they are asked now
     const opensWindow = session !== this.#parts.page;
     const { url, method } = request;
     if (isDocument && !allowNavigation({ url, method, mainFrame, opensWindow, by })) return refuse();
-    if (objects && !(await mayLeave())) return refuse();
+    if (objects && !(await this.#mayLeave())) return refuse();
     if (sendsAgain && !(await questions.mayGo('resend', fromView(request.url)))) return refuse();
     if (!isLocal(request.url)) return goOn();
     const asker = this.#files.get(this.#document);
@@ -179,6 +189,12 @@ export class PageRequests {
     // Whoever has hold of this window could read there what is of their own site.
     const type = isDocument && (!mainFrame || this.#related.size > 1) ? 'Frame' : resourceType;
     return this.#giveFile(session, requestId, request.url, type, isAsked ? undefined : asker);
+  }
+
+  /** Asked once for each way out. Until then, the page is not on its way. */
+  async #mayLeave(): Promise<boolean> {
+    this.#keepsText = this.isOnItsWay = false;
+    return (this.isOnItsWay = await this.#parts.mayLeave());
   }
 
   /** Whether a service worker would send a form again with the page: that request could not be refused any more. */
