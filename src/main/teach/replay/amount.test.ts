@@ -36,7 +36,7 @@ test.each([
   ['€ 1.250,50', '84.5', '84,50'],
   ['12.50', '1.234,56', '1234.56'],
   ['12.50', '1200', '1200'], // many a field counts cents, and many a person types them
-  ['12.50', '1.234', '1.234'],
+  ['12.50', '1,200', '1,200'],
   ['12.50', 'Size 1,5 or so', 'Size 1,5 or so'],
   ['12', '84,5', '84,5'],
   ['2.10', '2.9', '2.9'], // as of versions
@@ -47,4 +47,13 @@ test.each([
   ['01/02/2026', '01.02.2027', '01.02.2027'], // nothing tells which is the day
 ])('as the field writes %j, %j is %j', (taught, text, typed) => {
   expect(asTaught(text, formOf(taught))).toBe(typed);
+});
+
+test.each([
+  ['84.50', '1.500', 'Write "1500" or "1.5".'],
+  ['84,50', '1,500', 'Write "1500" or "1,5".'],
+])('where the field wrote %j, %j may be two amounts', (taught, text, message) => {
+  expect(() => asTaught(text, formOf(taught))).toThrow(
+    expect.objectContaining({ details: { message: expect.stringContaining(message) } }),
+  );
 });

@@ -1,4 +1,6 @@
 /** Amounts and days, as a page and the one who typed them may each write them. */
+import { HandBack } from './result.ts';
+
 const AMOUNT = /^([^\d+]{0,4})(\d[\d.,'’\s]*)\D{0,4}$/;
 const WHOLE = /^(\d+|[1-9]\d{0,2}([.,])\d{3}(\2\d{3})*)$/;
 const DAY = /^(\d{1,4})([-./])(\d{1,2})\2(\d{1,4})$/;
@@ -51,5 +53,9 @@ export const inForm = (text: string, form: string): string => {
 
 const signsOf = (text: string) => text.replace(/[^.,]/g, '');
 /** As the field wrote it while teaching. With the same signs, it stays as it was given: "2.9" and "1.2.10" may be versions. */
-export const asTaught = (text: string, form = ''): string =>
-  signsOf(form) && signsOf(form) === signsOf(text) ? text : inForm(text, form);
+export const asTaught = (text: string, form = ''): string => {
+  if (!signsOf(form) || signsOf(form) !== signsOf(text)) return inForm(text, form);
+  const ways = amountsIn(text).map((one) => `"${one}"`.replace('.', form[0]!));
+  if (ways.length < 2) return text;
+  throw new HandBack('refused', { message: `"${text}" may be two amounts there. Write ${ways.join(' or ')}.` });
+};
