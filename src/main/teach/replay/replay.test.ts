@@ -376,6 +376,13 @@ test('what bears a value of the run may come late, and none that is typed later'
   expect(await run(file, { who: 'Bob', next: 'Ana' })).toMatchObject({ reason: 'target-not-found', atStep: 2 });
 });
 
+test('where no record bears what was typed, the bot hears so', async () => {
+  const target = { role: 'button', name: 'Save', bears: { place: 'td0', how: 'whole' } } as const;
+  const file = skillFile([typing('Search', 'who'), click('Save', { ...ALLOWED, target })]);
+  const { message } = await site().run(file, { who: '108' });
+  expect(message).toBe('No record there bears "108".');
+});
+
 test.each([
   [{ city: 'Bonn' }, ['click Bonn Energy € 35']],
   [{ who: 'Fox', city: 'Bonn' }, []],
