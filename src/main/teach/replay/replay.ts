@@ -27,7 +27,7 @@ import { teachStrongTerm } from '../recorder/terms.ts';
 import { teachText } from '../text.ts';
 import { asTaught, inForm, isAmount, isSameAmount } from './amount.ts';
 import { confirmationAt, destructiveAt, isAllowed, submits, toggleAt } from './checks.ts';
-import { isNamed, type Miss, type Resolution, resolveSuggestion, resolveTeachTarget, type Search } from './resolve.ts';
+import { isNamed, isOfNone, type Miss, resolveSuggestion, resolveTeachTarget, type Search } from './resolve.ts';
 import { HandBack, resultOf, type TeachRunResult } from './result.ts';
 import { notSent, sendingOf } from './sending.ts';
 import { isSecretStep, loginBlocks } from './signIn.ts';
@@ -473,17 +473,18 @@ export class Replay {
     const element = await this.#find(step);
     if (!element) {
       const values = cutText([...new Set(this.#bound.filter(Boolean))].join('" or "'), 300);
-      const isOfNone = step.target && this.#resolve(step) === 'no-record';
-      throw new HandBack('target-not-found', isOfNone ? { message: `No record there bears "${values}".` } : {});
+      const isGone = step.target && isOfNone(step.target, this.#page!.scan, this.#bound);
+      throw new HandBack('target-not-found', isGone ? { message: `No record there bears "${values}".` } : {});
     }
     const { first, last } = this.#page!.window!;
     if (first !== null && last !== null && element.index >= first && element.index <= last) return element;
     await this.#read({ from: element.index });
     const again = this.#resolve(step);
-    return typeof again === 'string' ? this.#locate(step) : again;
+    if (typeof again === 'string') throw new HandBack(again);
+    return again;
   }
 
-  #resolve(step: TeachStep): Resolution {
+  #resolve(step: TeachStep): WebElement | Miss {
     // What it sends goes to the one whose whole name was given.
     if (step.picks && !isTeachSendStep(step)) return resolveSuggestion(step.target!, this.#page!.scan, this.#search);
     return resolveTeachTarget(step.target!, this.#page!.scan, {
@@ -508,7 +509,7 @@ export class Replay {
       for (const step of taught) {
         const found = this.#resolve(step);
         if (typeof found !== 'string') return found;
-        if (found !== 'no-record' && found !== 'target-not-found') miss = found; // the rows of a list may still be loading, or be filtered
+        if (found !== 'target-not-found') miss = found; // the rows of a list may still be loading, or be filtered
       }
     }
     if (miss === 'target-changed') throw new HandBack(miss, { message: TARGET_CHANGED });

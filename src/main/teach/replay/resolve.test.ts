@@ -190,15 +190,15 @@ test.each<[Partial<TeachTarget>, string, string[], number | string]>([
 
 test.each<[NonNullable<TeachTarget['bears']>['how'], string, number | string]>([
   ['whole', '1007', 1],
-  ['whole', '104', 'no-record'], // 1041 begins so
-  ['whole', '1250', 'no-record'], // that is a total
+  ['whole', '104', 'target-not-found'], // 1041 begins so
+  ['whole', '1250', 'target-not-found'], // that is a total
   ['first', 'Baker', 0],
-  ['first', 'Ann', 'no-record'],
+  ['first', 'Ann', 'target-not-found'],
   ['within', 'Ann', 1],
-  ['within', 'Bak', 'no-record'],
+  ['within', 'Bak', 'target-not-found'],
   ['begun', 'Bak', 0],
   ['begun', 'Ann', 1],
-  ['begun', 'Zed', 'no-record'],
+  ['begun', 'Zed', 'target-not-found'],
 ])('where a row bore the value as %s, the control of %s is at %s', (how, value, found) => {
   const rows = [
     ['1002', 'Baker GmbH', '84.50'],
@@ -217,45 +217,20 @@ test.each<[NonNullable<TeachTarget['bears']>['how'], string, number | string]>([
   }
 });
 
-const SHOWN = 'https://crm.example/orders/7';
 test.each<[string, string, string, string, number | string]>([
-  ['1250', 'Order [typed value]', 'Order 1250', SHOWN, 0],
-  ['1250', 'Order [typed value]', 'Order 1250 · Hansen & Co', SHOWN, 0],
-  ['1250', 'Order [typed value]', 'Create order 1250', SHOWN, 'no-record'],
-  ['1250', 'Order [typed value]', 'Order 1250 anlegen', SHOWN, 'no-record'],
-  ['1250', 'Order [typed value], Fox Bakery', 'Invoice 1250, Fox Bakery', SHOWN, 'no-record'],
-  ['1250', 'Order: [typed value]', 'Invoice: 1250', SHOWN, 'no-record'],
-  ['1250', 'Fox Bakery · [typed value]', 'Hansen & Co · 1250', SHOWN, 0],
-  ['1250', 'Fox Bakery · [typed value]', 'Invoice 1250', SHOWN, 'no-record'],
-  ['1250', 'Fox Bakery: order [typed value] € 20', 'Hansen & Co: order 1250 € 35', SHOWN, 0],
-  ['1250', '[typed value] Fox Bakery', '1250 Hansen & Co', 'https://crm.example/order?id=1250', 0],
-  ['1250', '[typed value] ansehen', '„1250“ anlegen', 'https://crm.example/neu?nr=1250', 'no-record'],
-  ['Lee', 'Ann [typed value], 3 orders', 'Bob Lee, 5 orders', SHOWN, 0],
-  ['Lee', 'Ann [typed value], 3 orders', 'Invite Lee', 'https://crm.example/invite?name=Lee', 'no-record'],
-])('where %j is looked for, as %j was, %j at %s is %s', (searched, name, shown, url, found) => {
-  const page = { ...pageOf([{ role: 'link', name: shown, records: [0] }]), links: [{ index: 0, url }] };
+  ['1250', 'Order [typed value], Fox Bakery', 'Order 1250, Hansen & Co', 'orders/1250', 0],
+  ['1250', 'Order [typed value]', 'Create order 1250', 'orders/new?no=1250', 'target-not-found'],
+  ['1250', 'Order [typed value]', 'Invoice 1250', 'invoices/1250', 'target-not-found'],
+  ['Lee', 'Ann [typed value], 3 orders', 'Bob Lee, 5 orders', 'customers/9', 0],
+  ['Lee', 'Ann [typed value], 3 orders', 'Invite Lee', 'invite?name=Lee', 'target-not-found'],
+])('where %j is looked for, as %j was, %j at %s is %s', (searched, name, shown, path, found) => {
+  const page = {
+    ...pageOf([{ role: 'link', name: shown, records: [0] }]),
+    said: [[{ place: 'a0', text: shown }]],
+    links: [{ index: 0, url: `https://crm.example/${path}` }],
+  };
   const target = TeachTarget.parse({ role: 'link', name, bears: { place: 'a0', how: 'within' } });
-  const run = { allowedSend: false, bound: [searched], searched };
-  const resolved = resolveTeachTarget(target, { ...page, said: [[{ place: 'a0', text: shown }]] }, run);
-  expect(typeof resolved === 'string' ? resolved : resolved.index).toBe(found);
-});
-
-test.each([
-  ['Invoice', 'a0', 'no-record'], // around the number, which is marked
-  ['Hansen & Co', 'a0>b0', 0],
-])('where a number stood in an element of its own, another with «%s» at %s is %s', (words, place, found) => {
-  const page = pageOf([{ role: 'link', name: `${words} 1250`, records: [0] }]);
-  const parts = [
-    { place, text: words },
-    { place: 'a0>span0', text: '1250' },
-  ];
-  const target = TeachTarget.parse({
-    role: 'link',
-    name: 'Order [typed value]',
-    bears: { place: 'a0>span0', how: 'whole' },
-  });
-  const run = { allowedSend: false, bound: ['1250'], searched: '1250' };
-  const resolved = resolveTeachTarget(target, { ...page, said: [parts] }, run);
+  const resolved = resolveTeachTarget(target, page, { allowedSend: false, bound: [searched], searched });
   expect(typeof resolved === 'string' ? resolved : resolved.index).toBe(found);
 });
 

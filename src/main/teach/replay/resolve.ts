@@ -8,8 +8,7 @@ import { BEGUN_NAME, echoKit, TYPED_VALUE_MARK } from '../page/echoKit.ts';
 import { teachExactKey } from '../page/exactKey.ts';
 
 export type Miss = 'target-not-found' | 'ambiguous-target' | 'target-changed';
-/** "no-record": nothing there is of what this run was given. */
-export type Resolution = WebElement | Miss | 'no-record';
+type Resolution = WebElement | Miss;
 type NameTest = (element: Pick<WebElement, 'name'>) => boolean;
 /** The whole page, numbered by positions. */
 type ReplayPage = Pick<WebPageScan, 'elements' | 'places' | 'captions' | 'said' | 'links'>;
@@ -51,7 +50,7 @@ const fitsPieces = (text: string, [first = '', ...rest]: string[], fills: (gap: 
  * Letters and digits only. Where the person's value stood, one of this run's has to; what comes behind it, such as a price,
  * may be another. Only a list may bear any: it is called what is chosen in it.
  */
-const nameTest = ({ name, role }: Pick<TeachTarget, 'name' | 'role'>, bound: readonly string[]): NameTest => {
+const nameTest = ({ name, role }: TeachTarget, bound: readonly string[]): NameTest => {
   const [before = '', ...rest] = name.split(TYPED_VALUE_MARK).map(foldName);
   if (rest.length === 0) return (element) => foldName(element.name) === before;
   if (role === 'select') {
@@ -82,20 +81,6 @@ const exactTest = ({ name }: Pick<TeachTarget, 'name'>, bound: readonly string[]
     fitsPieces(teachExactKey(element.name), pieces, (gap) => SLOT_EDGES.test(gap) && values.has(canon(gap)));
 };
 
-/** Behind these stands something else, such as whose order it is. */
-const ASIDE = /[·•|,;()–—\p{Sc}]| [-/] |: (?=\p{L})/u;
-/** The words around a number belong to it: "Order 1250" is neither "Create order 1250" nor "Invoice 1250". */
-const numberTest = ({ name: whole, role }: TeachTarget, bound: readonly string[]) => {
-  const name = whole.split(ASIDE).find((part) => part.includes(TYPED_VALUE_MARK))!;
-  const test = (name.trimEnd().endsWith(TYPED_VALUE_MARK) ? exactTest : nameTest)({ name, role }, bound);
-  return (text: string) => text.split(ASIDE).some((part) => test({ name: part }));
-};
-/** Many a page offers to create what it has not found, and hands it on. */
-const handsOn = (url: string, name: string): boolean => {
-  const { pathname, search } = new URL(url);
-  return name !== '' && !/\d/.test(pathname) && canon(search).includes(canon(name));
-};
-
 /** Whether a control bears exactly this taught name. */
 export const isNamed = (taught: string, name: string, bound: readonly string[]): boolean =>
   exactTest({ name: taught }, bound)({ name });
@@ -106,7 +91,7 @@ const onlyOne = (elements: WebElement[]): Resolution => (elements.length === 1 ?
 
 /**
  * Where the taught row, card or dialog bore the value that the person had typed, this one's has to bear one of the run's, and
- * nothing else if it stood there alone. Gives what stands there, and whether no words do around it.
+ * nothing else if it stood there alone. Gives what stands there.
  */
 const saidOfRun = ({ place, how }: TeachBearing, { said, places }: ReplayPage, bound: readonly string[]) => {
   const values = new Set(bound.map(canon).filter(Boolean));
@@ -116,14 +101,13 @@ const saidOfRun = ({ place, how }: TeachBearing, { said, places }: ReplayPage, b
     const found = bearing(text, (words) => values.has(canon(words)), begins);
     return found && (found === 'whole' || found === how || /within|begun/.test(how));
   };
-  const around = place.replace(/>?[^>]*$/, ''); // many a page marks what was searched for
-  const borne = said.map((parts) => {
-    const isApart = how === 'whole' && !parts.some((one) => one.place === around && foldName(one.text));
-    const part = parts.find((one) => one.place === place && isBorne(one.text));
-    return part && { text: part.text, isApart };
-  });
-  return ({ index }: WebElement) => places[index]!.records.map((at) => borne[at]).find(Boolean);
+  const texts = said.map((parts) => parts.find((one) => one.place === place && isBorne(one.text))?.text);
+  return ({ index }: WebElement) => places[index]!.records.map((at) => texts[at]).find(Boolean);
 };
+
+/** Whether nothing there is of what this run was given. */
+export const isOfNone = ({ bears }: TeachTarget, page: ReplayPage, bound: readonly string[]): boolean =>
+  bears !== undefined && !page.elements.some(saidOfRun(bears, page, bound));
 
 /** Links to one address are one control. */
 const distinctOf = (elements: WebElement[], places: ReplayPage['places']): WebElement[] => [
@@ -256,24 +240,21 @@ export const resolveTeachTarget = (target: TeachTarget, whole: ReplayPage, run: 
   const { bound, allowedSend, searched = '' } = run;
   const saidAt = bears && saidOfRun(bears, whole, bound);
   const page = saidAt ? { ...whole, elements: whole.elements.filter(saidAt) } : whole;
-  if (saidAt && page.elements.length === 0) return 'no-record';
   const ofOwnRole = page.elements.filter((one) => one.role === role);
   // What leads to a record bears its name, and may say more, such as a price.
   const isResult = target.name.includes(TYPED_VALUE_MARK) && (role === 'other' || (role === 'link' && !allowedSend));
   if (isResult && saidAt) {
     const exact = ofOwnRole.filter(exactTest(target, bound));
-    const isOfNumber = /\d/.test(searched || bound.join()) && target.name !== BEGUN_NAME && numberTest(target, bound);
-    // "1250 anlegen", but not "1250 Hansen & Co": many a site numbers its records by "?id=1250".
-    const isOffer = ({ index, name }: WebElement) =>
-      (!isOfNumber || /\d\P{L}? \p{Ll}/u.test(name)) &&
-      whole.links.some((link) => link.index === index && handsOn(link.url, searched));
-    const isNamedSo = (one: WebElement) => {
-      const { text, isApart } = saidAt(one)!;
-      const isMeant = isApart || (!isOffer(one) && (!isOfNumber || [text, one.name].some(isOfNumber)));
-      return isMeant && ` ${foldName(one.name)} `.includes(` ${foldName(text)} `);
-    };
+    // "Order 1250" is neither "Create order 1250" nor "Invoice 1250". Only a name may stand behind another one, as in "Ann Lee".
+    const isNumber = /\d/.test(searched);
+    const handsOn = ({ index }: WebElement) =>
+      page.links.some((one) => one.index === index && canon(new URL(one.url).search).includes(canon(searched)));
+    const mayBeginSo = (one: WebElement) => (isNumber ? role === 'other' && bears.how === 'whole' : !handsOn(one));
+    const beginsAsTaught = nameTest(target, bound);
+    const isNamedSo = (one: WebElement) =>
+      (beginsAsTaught(one) || mayBeginSo(one)) && ` ${foldName(one.name)} `.includes(` ${foldName(saidAt(one)!)} `);
     const named = exact.length > 0 ? exact : ofOwnRole.filter(isNamedSo);
-    return named.length > 0 ? amongNamesakes(target, named, page) : 'no-record';
+    return named.length > 0 ? amongNamesakes(target, named, page) : 'target-not-found';
   }
   // Older skills know the button that opens a list as any other.
   const mayBeList = role === 'button' && !ofOwnRole.some(nameTest(target, bound));
