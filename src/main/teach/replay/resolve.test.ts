@@ -18,7 +18,7 @@ const pageOf = (controls: Named[]) => ({
 });
 const resolve = (allowedSend: boolean, target: Named, controls: Named[], byOrder = false) => {
   const page = pageOf(controls);
-  const how = { allowedSend, byOrder, bound: ['Ana Costa', 'Op'], searched: 'Ana Costa' };
+  const how = { allowedSend, byOrder, bound: ['Ana Costa', 'Op', ''], searched: 'Ana Costa' };
   const found = resolveTeachTarget(TeachTarget.parse(fieldsOf(target)), page, how);
   return typeof found === 'string' ? found : found.index;
 };
@@ -129,6 +129,7 @@ test.each<[Named, Named[], number | string]>([
   ['Send to [typed value]', ['Send to Bob', 'Send to Ana Costa'], 1],
   ['Send to [typed value]', ['Send to -Ana Costa'], 'target-changed'],
   ['Send to [typed value]', ['Send to Bob'], 'target-not-found'],
+  ['[typed value]', ['»'], 'target-not-found'],
   [{ exactTwins: 1 }, ['Help', ''], 1],
   [{ exactTwins: 1 }, ['', ''], 'target-changed'],
 ])('the allowed send %j among %j is %s', (target, controls, found) => {
@@ -221,6 +222,7 @@ test.each<[string, string, string, string, number | string]>([
   ['1250', 'Order [typed value], Fox Bakery', 'Order 1250, Hansen & Co', 'orders/1250', 0],
   ['1250', 'Order [typed value]', 'Create order 1250', 'orders/new?no=1250', 'target-not-found'],
   ['1250', 'Order [typed value]', 'Invoice 1250', 'invoices/1250', 'target-not-found'],
+  ['iPhone 15', 'Samsung [typed value]', 'Apple iPhone 15', 'phones/15', 0],
   ['Lee', 'Ann [typed value], 3 orders', 'Bob Lee, 5 orders', 'customers/9', 0],
   ['Lee', 'Ann [typed value], 3 orders', 'Invite Lee', 'invite?name=Lee', 'target-not-found'],
 ])('where %j is looked for, as %j was, %j at %s is %s', (searched, name, shown, path, found) => {

@@ -162,7 +162,7 @@ const resolveAllowed: typeof resolveTolerant = (target, ofRole, page, run) => {
   if (twins.length === 0 || (!teachExactKey(target.name) && twins.length !== target.exactTwins)) {
     const names = run.bound.map((value) => target.name.replace(TYPED_VALUE_MARK, () => value));
     const isLike = ({ name }: WebElement) =>
-      nameSimilarity(target.name, name) >= TEACH_FUZZY_MIN || names.some((one) => foldName(one) === foldName(name));
+      nameSimilarity(target.name, name) >= TEACH_FUZZY_MIN || names.some((one) => nameSimilarity(one, name) === 1);
     return twins.length > 0 || ofRole.some(isLike) ? 'target-changed' : 'target-not-found';
   }
   const twin = amongNamesakes(target, twins, page);
@@ -245,14 +245,14 @@ export const resolveTeachTarget = (target: TeachTarget, whole: ReplayPage, run: 
   const isResult = target.name.includes(TYPED_VALUE_MARK) && (role === 'other' || (role === 'link' && !allowedSend));
   if (isResult && saidAt) {
     const exact = ofOwnRole.filter(exactTest(target, bound));
-    // "Order 1250" is neither "Create order 1250" nor "Invoice 1250". Only a name may stand behind another one, as in "Ann Lee".
-    const isNumber = /\d/.test(searched);
+    // "Order 1250" is neither "Create order 1250" nor "Invoice 1250". Only a name may stand behind others, as in "Ann Lee".
+    const isNumber = searched.split(' ').every((word) => /\d/.test(word)); // "iPhone 15" is a name
     const handsOn = ({ index }: WebElement) =>
       page.links.some((one) => one.index === index && canon(new URL(one.url).search).includes(canon(searched)));
     const mayBeginSo = (one: WebElement) => (isNumber ? role === 'other' && bears.how === 'whole' : !handsOn(one));
-    const beginsAsTaught = nameTest(target, bound);
     const isNamedSo = (one: WebElement) =>
-      (beginsAsTaught(one) || mayBeginSo(one)) && ` ${foldName(one.name)} `.includes(` ${foldName(saidAt(one)!)} `);
+      (nameTest(target, bound)(one) || mayBeginSo(one)) &&
+      ` ${foldName(one.name)} `.includes(` ${foldName(saidAt(one)!)} `);
     const named = exact.length > 0 ? exact : ofOwnRole.filter(isNamedSo);
     return named.length > 0 ? amongNamesakes(target, named, page) : 'target-not-found';
   }
