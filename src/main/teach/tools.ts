@@ -50,7 +50,7 @@ const permissionFor = (code: string | null, accountId: string): string | null =>
 };
 
 const nextOf = (
-  { status, reason, atStep, stepsDone, code, message, advice, term, passedOver, remaining }: TeachRunResult,
+  { status, reason, atStep, stepsDone, code, advice, term, passedOver, remaining }: TeachRunResult,
   { accountId, steps }: TaughtSkillFile,
 ): string => {
   const at = atStep ?? 0;
@@ -92,8 +92,6 @@ const nextOf = (
     case 'aborted':
       return `The run stopped at step ${at}. Read the page with web_page_elements before doing anything else. Step ${at} may have been done all the same: do it only once you know that it was not, and if you cannot tell, ask the user.`;
     case 'target-not-found':
-      if (message)
-        return `Step ${at} is for one record, and the skill has not found it, as the block says. Do it for no other one. Look for the record with web_page_elements (account "${accountId}"), and ask the user if in doubt.`;
       return isUnlisted(steps[at - 1]!)
         ? `Step ${at} clicks on something that the site does not mark as a button or link, such as an icon that only shows under the pointer, so your list of the page will not have it. Look for another way to the same result, such as the record's own page (web_page_elements, account "${accountId}"), and send only what your task asks for; if there is none, tell the user what to press and let THEM do it in the window. Then go on with the steps after it that are still needed.`
         : `C${byHand}`;

@@ -70,6 +70,7 @@ const RELOADED = 'The page was loaded anew meanwhile, and what the skill had typ
 const USED_BY_PERSON =
   'The person has clicked or pressed Enter in this window meanwhile, so it may show something else by now, such as another chat. Go back to what these steps are about first, or ask them.';
 const NOT_TAKEN = 'The text stands in its field, but the page has not taken it from there as it did while teaching.';
+const NO_OTHER = 'Do this step for no other record, and ask the user if in doubt.';
 const EMPTIED =
   'The page has emptied this field as it was left. If it suggests something for such a text, that has to be picked; if not, look whether it has taken the text already.';
 const TOGGLE_UNKNOWN = 'o estado desta caixa não pôde ser lido: um clique às cegas poderia desfazê-la';
@@ -471,11 +472,11 @@ export class Replay {
   /** Gives the control by its position in the page, and sees to it that the present list has a number for it. */
   async #locate(step: TeachStep): Promise<WebElement> {
     const element = await this.#find(step);
-    if (!element) {
+    if (!element && step.target && isOfNone(step.target, this.#page!.scan, this.#bound)) {
       const values = cutText([...new Set(this.#bound.filter(Boolean))].join('" or "'), 300);
-      const isGone = step.target && isOfNone(step.target, this.#page!.scan, this.#bound);
-      throw new HandBack('target-not-found', isGone ? { message: `No record there bears "${values}".` } : {});
+      throw new HandBack('target-not-found', { message: `No record there bears "${values}".`, advice: NO_OTHER });
     }
+    if (!element) throw new HandBack('target-not-found');
     const { first, last } = this.#page!.window!;
     if (first !== null && last !== null && element.index >= first && element.index <= last) return element;
     await this.#read({ from: element.index });
