@@ -21,11 +21,10 @@ import type { ActionAsk } from '../../web/targets.ts';
 import type { WebListing, WebSessionToolPort } from '../../web/toolPort.ts';
 import { targetPhrase } from '../draft/phrases.ts';
 import { TYPED_VALUE_MARK } from '../page/echoKit.ts';
-import { formOf } from '../page/formOf.ts';
 import { sameTarget } from '../recorder/params.ts';
 import { teachStrongTerm } from '../recorder/terms.ts';
 import { teachText } from '../text.ts';
-import { asTaught, inForm, isAmount, isSameAmount } from './amount.ts';
+import { asTaught, isAmount, isSameAmount } from './amount.ts';
 import { confirmationAt, destructiveAt, isAllowed, submits, toggleAt } from './checks.ts';
 import { isNamed, isOfNone, type Miss, resolveSuggestion, resolveTeachTarget, type Search } from './resolve.ts';
 import { HandBack, resultOf, type TeachRunResult } from './result.ts';
@@ -211,7 +210,7 @@ export class Replay {
     const typed = this.#request.file.steps[this.#at - 1];
     if (step.picks && typed?.kind === 'type' && this.#valueFor(typed) === null) return; // nothing was looked for
     await this.#leaveForButton(step);
-    await this.#requireAmounts();
+    this.#requireAmounts();
     const element = await this.#locate(step);
     const before = step.picks ? this.#search.before : this.#page!.scan.elements;
     const toggle = this.#isOnlyMarked(step, element) ? null : toggleAt(step, element);
@@ -299,24 +298,17 @@ export class Replay {
     const isThere = last.kind === 'type' && this.#fieldOf(last)?.isEmpty === false;
     const shownBefore = this.#timesShown();
     await this.#leaveBox();
-    await this.#requireAmounts();
+    this.#requireAmounts();
     if (!isThere || !this.#fieldOf(last)?.isEmpty) return;
     const isLabel = this.#timesShown() > shownBefore; // many a field of names or tags takes them so
     if (!isLabel) throw new HandBack('refused', { message: EMPTIED });
   }
 
-  /** A person would have seen what the page has made of them, and typed it in another way. */
-  async #requireAmounts(): Promise<void> {
+  /** A person would have seen what the page has made of them. */
+  #requireAmounts(): void {
     for (const { step, text } of this.#typed.splice(0)) {
-      if (step.edit === 'added') continue;
-      let held = this.#fieldOf(step)?.text ?? '';
-      const again = inForm(text, formOf(held) ?? (text.includes(',') ? '.' : ','));
-      if (again !== text && !isSameAmount(text, held)) {
-        await this.#act({ action: 'type', ...this.#listed(await this.#locate(step)), text: again, replace: true });
-        await this.#leaveBox();
-        held = this.#fieldOf(step)?.text ?? '';
-      }
-      if (isSameAmount(text, held)) continue;
+      const held = this.#fieldOf(step)?.text ?? '';
+      if (step.edit === 'added' || isSameAmount(text, held)) continue;
       const message = `The page has made "${held}" of "${text}" in ${targetPhrase(step.target)}. Correct that first.`;
       throw new HandBack('refused', { message });
     }
@@ -400,7 +392,7 @@ export class Replay {
       await this.#act({ action: 'click', ...this.#listed(element) });
       return this.#press(step, true); // the click may have opened something
     }
-    await this.#requireAmounts();
+    this.#requireAmounts();
     await this.#send(step, { action: 'press', key: 'Enter' }, (pressed) => {
       if (element && (pressed.role !== element.role || pressed.name !== element.name))
         throw new HandBack('refused', { message: FOCUS_ELSEWHERE });
