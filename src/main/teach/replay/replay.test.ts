@@ -376,6 +376,15 @@ test('what bears a value of the run may come late, and none that is typed later'
   expect(await run(file, { who: 'Bob', next: 'Ana' })).toMatchObject({ reason: 'target-not-found', atStep: 2 });
 });
 
+test('a field of numbers takes the point for decimals, also where a whole number was taught', async () => {
+  const target = { role: 'textbox', name: 'Price', inputType: 'number' } as const;
+  const { run, acts } = site([{ role: 'textbox', name: 'Price', inputType: 'number' }]);
+  const file = skillFile([{ ...typing('Price', 'price'), target }]);
+  expect(await run(file, { price: '1.500' })).toMatchObject({ reason: 'refused' });
+  await run(file, { price: '84,5' });
+  expect(acts[0]).toBe('type Price 84.5');
+});
+
 test('where no record bears what was typed, the bot hears so', async () => {
   const target = { role: 'button', name: 'Save', bears: { place: 'td0', how: 'whole' } } as const;
   const file = skillFile([typing('Search', 'who'), click('Save', { ...ALLOWED, target })]);

@@ -246,7 +246,7 @@ export class Replay {
     if (edit === 'changed') throw new HandBack('held-text');
     const text = this.#valueFor(step);
     if (text === null) return;
-    const written = asTaught(text, step.form);
+    const written = asTaught(text, step.form ?? (step.target?.inputType === 'number' ? '.' : ''));
     const element = await this.#locate(step);
     if (edit === 'replaced' && goesByOrder(step) && !this.#fieldOf(step)?.isFresh)
       throw new HandBack('ambiguous-target');
