@@ -247,9 +247,10 @@ export const resolveTeachTarget = (target: TeachTarget, whole: ReplayPage, run: 
     const exact = ofOwnRole.filter(exactTest(target, bound));
     // "Order 1250" is neither "Create order 1250" nor "Invoice 1250". Only a name may stand behind others, as in "Ann Lee".
     const isNumber = searched.split(' ').every((word) => /\d/.test(word)); // "iPhone 15" is a name
-    const handsOn = ({ index }: WebElement) =>
-      page.links.some((one) => one.index === index && canon(new URL(one.url).search).includes(canon(searched)));
-    const mayBeginSo = (one: WebElement) => (isNumber ? role === 'other' && bears.how === 'whole' : !handsOn(one));
+    const handedOn = ({ index }: WebElement) =>
+      page.links.flatMap((one) => (one.index === index ? [...new URL(one.url).searchParams.values()] : [])).map(canon);
+    const mayBeginSo = (one: WebElement) =>
+      isNumber ? role === 'other' && bears.how === 'whole' : !handedOn(one).includes(canon(searched));
     const isNamedSo = (one: WebElement) =>
       (nameTest(target, bound)(one) || mayBeginSo(one)) &&
       ` ${foldName(one.name)} `.includes(` ${foldName(saidAt(one)!)} `);
