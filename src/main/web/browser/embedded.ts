@@ -217,6 +217,8 @@ export class EmbeddedWebBrowser {
     const steps = known?.personSteps ?? 0;
     const look = async (watch?: SiteWatch) => {
       const unlessShown = url === undefined;
+      // A taught skill begins with a fresh page, which such an address does not load where it is open already.
+      if (known && how.places && url?.includes('#')) await this.open(place, 'about:blank', { leaveUnsaved, mayGo });
       const paneId = await this.open(place, url ?? home, { unlessShown, leaveUnsaved, mayGo, watch });
       const pane = this.#host.panes.find(paneId);
       if (!pane) throw windowClosed();
