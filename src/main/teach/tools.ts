@@ -62,10 +62,10 @@ const nextOf = (
     return `${permission} Then ${hasActed ? `c${byHand}` : 'run this skill again with the same parameters: it has pressed nothing yet.'}`;
   if (status === 'failed') return 'The refusal in the block says why. You cannot go on by hand either: tell the user.';
   if (advice)
-    return `Step ${at} met a refusal, which the block quotes. ${advice} Go on with the remaining steps only once you know whether step ${at} was done: if it was, leave it out.`;
+    return `Step ${at} may not have been done: the block quotes why. ${advice} Go on with the remaining steps only once you know whether step ${at} was done: if it was, leave it out.`;
   switch (reason) {
     case null:
-      return `All steps ran${passedOver.length > 0 ? `, but for step ${passedOver.join(', ')}: a press in a frame, such as a cookie notice, that the page does not show this time` : ''}. ${steps.findLast(isAct)?.request ? 'The site has answered what the last press sent as it did while teaching, but it may ask something first.' : 'That does not tell whether the site took them: it may have refused a form, or ask something first.'} So look at what the block says that the page has said, and read the page that shows the result with web_page_read (account "${accountId}", and its url) and compare it with the success check before you say that the task is done. Do not run the skill again before you know.`;
+      return `All steps ran${passedOver.length > 0 ? `, but for step ${passedOver.join(', ')}: a press in a frame, such as a cookie notice, that the page does not show this time` : ''}. That does not tell whether the site took them: it may have refused a form, or ask something first. So look at what the block says that the page has said, and read the page that shows the result with web_page_read (account "${accountId}", and its url) and compare it with the success check before you say that the task is done. Do not run the skill again before you know.`;
     case 'redacted':
       if (isOfRecord(steps, at - 1))
         return `Step ${at} types a number that only the user may type, such as a tax number or that of a card, so NOTHING was typed there. Tell the user which field waits for it and let THEM type it in the window. Then go on with the steps after it.`;

@@ -110,7 +110,7 @@ test('a press knows what it has sent, but for what the page sends by itself', ()
   tell({ t: 'click', target: { role: 'button', name: 'Save' } });
   post(10_020, `${SITE}/seen`);
   post(15_000, `${SITE}/people/m-s/notes/of-maria/17?token=1`);
-  const request = { method: 'POST', url: `${SITE}/people/*/notes/*/*`, afterMs: 5000, leadsOn: false };
+  const request = { url: `${SITE}/people/*/notes/*/*`, afterMs: 5000, leadsOn: false };
   expect(last().request).toEqual(request);
   log.personInput(16_000, 'key');
   tell({ t: 'click', target: { role: 'button', name: 'Show more' } }, 16_000);

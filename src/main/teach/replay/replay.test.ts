@@ -43,6 +43,7 @@ const site = (
     frameNames = [] as string[],
     framesAfterMs = 0,
     leavesAfter = Infinity, // so many acts
+    refused = null as string | null, // in the first field
     sends = [] as (Partial<SentRequest> & { afterMs: number })[], // at a click
   } = {},
 ) => {
@@ -72,11 +73,11 @@ const site = (
         document: Number(looks >= reloadsAt),
         elements,
         captions: [],
-        fields: [],
+        fields: refused === null ? [] : [{ index: 0, text: refused }],
         fixed: [],
         lists: [],
         openLists: [],
-        refused: [],
+        refused: refused === null ? [] : [{ index: 0, isMissing: !refused }],
         isInList: false,
         options: [],
         places,
@@ -297,30 +298,33 @@ test.each<[string[], Partial<TeachRunResult>]>([
   expect(await site(FORM, { refusals }).run(skillFile([enter()]))).toMatchObject(result);
 });
 
-test.each<[string, ...(Partial<SentRequest> & { afterMs: number })[]]>([
-  ['done', { afterMs: 50, answer: 'taken' }],
-  ['done', { afterMs: 7000, answer: 'taken' }], // as late as while teaching
-  ['handoff', { afterMs: 12_000, answer: 'taken' }],
-  ['handoff', { afterMs: 50, answer: 'refused' }],
-  ['done', { afterMs: 50, answer: 'refused' }, { afterMs: 900, answer: 'taken' }],
-  ['handoff', { afterMs: 50 }],
-  ['handoff', { afterMs: 50, answer: 'taken', url: 'https://crm.example/seen' }],
-  ['handoff', { afterMs: 50, answer: 'taken', method: 'PUT' }],
-])('a run is %s where a press that has sent an order then sends %j', async (status, ...sends) => {
-  const request = { method: 'POST', url: ORDERS, afterMs: 5000 };
-  const { run, acts } = site(FORM, { sends });
-  const result = await run(skillFile([click('Save', { ...ALLOWED, request }), click('Save', ALLOWED)]));
-  expect(result).toMatchObject({ status, stepsDone: status === 'done' ? 2 : 0 });
-  expect(acts).toHaveLength(status === 'done' ? 2 : 1);
+const SEEN = { afterMs: 50, answer: 'taken', url: 'https://crm.example/seen' } as const;
+test.each<[number, string | null, ...(Partial<SentRequest> & { afterMs: number })[]]>([
+  [0, null, { afterMs: 50, answer: 'taken' }],
+  [0, null, { afterMs: 7000, answer: 'taken' }], // as late as while teaching
+  [2, null, { afterMs: 12_000, answer: 'taken' }],
+  [2, null, { afterMs: 50, answer: 'refused' }],
+  [0, null, { afterMs: 50, answer: 'refused' }, { afterMs: 900, answer: 'taken' }],
+  [1, null, { afterMs: 50 }],
+  [0, null, { afterMs: 50, answer: 'taken', method: 'PUT', url: `${ORDERS}/INV-17` }], // it has a number by now
+  [1, null, SEEN],
+  [1, '', SEEN], // the page has emptied what it has saved
+  [2, '5.5', SEEN],
+])('%i steps are left where the browser refuses %j, and a press that has sent an order sends %j', async (...row) => {
+  const [left, refused, ...sends] = row;
+  const { run } = site(FORM, { sends, refused });
+  const order = click('Save', { ...ALLOWED, request: { url: ORDERS, afterMs: 5000 } });
+  const result = await run(skillFile([typing('Search', 'price'), order, click('Save', ALLOWED)]), { price: '5.5' });
+  expect(result).toMatchObject({ stepsDone: left > 0 ? 1 : 3, remaining: { length: left } });
 });
 
 test.each([
-  [2, { request: { method: 'POST', url: ORDERS, afterMs: 0 } }], // such as a search that the page remembers
+  [2, { request: { url: ORDERS, afterMs: 0 } }], // such as a search that the page remembers
   [1, {}], // such as "OK" below an error
 ])(
   'a press that sends nothing ends a run at step %i where the next control comes with it, and has %j',
   async (atStep, more) => {
-    const request = { method: 'POST', url: `${ORDERS}/search`, afterMs: 0 };
+    const request = { url: `${ORDERS}/search`, afterMs: 0 };
     const { run } = site(FORM, { late: [{ name: 'Ship' }] });
     const steps = [click('Save', { ...ALLOWED, request }), click('Ship', { ...ALLOWED, ...more })];
     expect(await run(skillFile(steps))).toMatchObject({ status: 'handoff', atStep });

@@ -404,11 +404,8 @@ export class Replay {
   }
 
   /** Ends once the page has sent what it sent then while teaching, and the site has taken it. */
-  async #send({ request: taught }: TeachStep, ask: ActionAsk, vet: (pressed: Pressed) => void): Promise<void> {
-    if (!taught) {
-      await this.#act(ask, vet);
-      return;
-    }
+  async #send({ request: taught }: TeachStep, ask: ActionAsk, vet: (pressed: Pressed) => void): Promise<unknown> {
+    if (!taught) return this.#act(ask, vet);
     const [next, ...later] = this.#request.file.steps.slice(this.#at + 1);
     const showsNext = () => Boolean(next?.target) && typeof this.#resolve(next!) !== 'string';
     const showedNext = showsNext();
@@ -424,8 +421,8 @@ export class Replay {
       const sending = look();
       // Many a page asks only once for what it then shows, or notes only once that it was read. What the task is for comes later.
       const mayGoOn = [next, ...later].some((one) => one?.request) && !showedNext && showsNext();
-      if (sending === 'unsent' && mayGoOn) return;
-      if (sending !== 'done' && sending !== 'awaited') throw notSent(sending, this.#page!.scan);
+      if (sending === 'done' || sending === 'awaited' || (sending !== 'refused' && mayGoOn)) return;
+      throw notSent(sending, this.#page!.scan, this.#bound, this.#at);
     } finally {
       stop();
     }

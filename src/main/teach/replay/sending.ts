@@ -1,9 +1,8 @@
 /** Whether a page sends what it sent while teaching. */
 import type { TeachRequest } from '@halvek/shared/domain/teach/step';
 import type { WebPageScan } from '../../web/browser/scan.ts';
-import type { Answer } from '../../../runtime/answers.ts';
-import type { SentRequest } from '../../../runtime/sentRequests.ts';
-import { fitsPattern } from '../recorder/pages.ts';
+import { isWrite, type SentRequest } from '../../../runtime/sentRequests.ts';
+import { fitsPattern, isToTeachSite } from '../recorder/pages.ts';
 import { HandBack } from './result.ts';
 
 /** A busy page sends it later than while teaching, and many a page sends it once more after a refusal. */
@@ -13,31 +12,32 @@ const ANSWER_MAX_MS = 30_000;
 const ADVICE =
   'Read the page with web_page_elements and mend what it does not accept, or ask the user. Press there once more only if the page shows that it was not done.';
 
-export type Sending = 'awaited' | 'done' | 'unsent' | 'refused' | 'unanswered';
+type Sending = 'awaited' | 'done' | 'unsent' | 'refused' | 'unclear';
 
 /** What has become of it, so many ms after the press. */
 export const sendingOf = (taught: TeachRequest, heard: readonly SentRequest[], ms: number): Sending => {
-  const isSame = ({ method, url }: SentRequest) => method === taught.method && fitsPattern(taught.url, url);
-  const answers = heard.filter(isSame).map(({ answer }) => answer);
-  const isTaken = (answer?: Answer) =>
-    answer === 'lost' || answer === 'ledOn' || (answer === 'taken' && !taught.leadsOn);
-  if (answers.some(isTaken)) return 'done';
-  if (answers.includes(undefined)) return ms < ANSWER_MAX_MS ? 'awaited' : 'unanswered';
-  if (ms < taught.afterMs + LATE_MS) return 'awaited';
-  return answers.length > 0 ? 'refused' : 'unsent';
+  const writes = heard.filter((one) => isWrite(one) && isToTeachSite(one, taught.url));
+  const answers = writes.filter(({ url }) => fitsPattern(taught.url, url)).map(({ answer }) => answer);
+  if (answers.some((one) => one === 'lost' || one === 'ledOn' || (one === 'taken' && !taught.leadsOn))) return 'done';
+  if (ms < (answers.includes(undefined) ? ANSWER_MAX_MS : taught.afterMs + LATE_MS)) return 'awaited';
+  if (writes.length === 0) return 'unsent';
+  return answers.length > 0 && answers.every((one) => one === 'refused') ? 'refused' : 'unclear';
 };
 
-export const notSent = (
-  sending: Exclude<Sending, 'awaited' | 'done'>,
-  { refused, elements }: Pick<WebPageScan, 'refused' | 'elements'>,
-): HandBack => {
-  const fields = refused.map(({ index, isMissing }) => {
-    return ` The browser does not accept «${elements[index]!.name}»${isMissing ? ': it is required' : ''}.`;
+/** `typed`: by the run so far. `at`: the position of the press. */
+export const notSent = (sending: Sending, page: WebPageScan, typed: readonly string[], at: number): HandBack => {
+  // Many a page notes the press all the same. And many a one empties what it has saved, which its browser then misses.
+  const isKeptBack = page.refused.some(({ index, isMissing }) => {
+    return !isMissing && page.fields.some((one) => one.index === index && typed.includes(one.text));
   });
-  const message = {
-    unsent: `The press has sent nothing, as it did while teaching.${fields.join('')}`,
-    refused: 'The press has sent what it should, and the site has refused it.',
-    unanswered: 'The press has sent what it should, but the site has not answered yet.',
-  }[sending];
-  return new HandBack('refused', { message, advice: ADVICE });
+  if (sending === 'unclear' && !isKeptBack) {
+    const message = 'Since the press, the page has sent something, but not as it did while teaching.';
+    const advice = `The press does NOT count as still to do: look first. ${ADVICE}`;
+    return new HandBack('refused', { message, advice, resumeAt: at + 1 });
+  }
+  const reasons = page.refused.map(({ index, isMissing }) => {
+    return ` The browser does not accept «${page.elements[index]!.name}»${isMissing ? ': it is required' : ''}.`;
+  });
+  const what = sending === 'refused' ? 'what it should, and the site has refused it.' : `nothing.${reasons.join('')}`;
+  return new HandBack('refused', { message: `The press has sent ${what}`, advice: ADVICE });
 };

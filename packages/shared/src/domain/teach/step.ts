@@ -78,7 +78,6 @@ export const BOT_TEACH_PAGE_MAX = 300;
 
 /** What a press has sent. No body and no value is ever kept. */
 export const TeachRequest = z.object({
-  method: text(20),
   url: text(BOT_TEACH_PAGE_MAX), // origin and path, "*" for the parts that may be others in each run
   afterMs: z.int().min(0),
   leadsOn: z.boolean().default(false), // the site answered with another page, as after a form that it has taken
