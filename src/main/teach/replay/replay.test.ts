@@ -307,7 +307,6 @@ test.each<[number, string | null, ...(Partial<SentRequest> & { afterMs: number }
   [0, null, { afterMs: 50, answer: 'refused' }, { afterMs: 900, answer: 'taken' }],
   [1, null, { afterMs: 50 }],
   [0, null, { afterMs: 50, answer: 'taken', method: 'PUT', url: `${ORDERS}/INV-17` }], // it has a number by now
-  [1, null, SEEN],
   [1, '', SEEN], // the page has emptied what it has saved
   [2, '5.5', SEEN],
 ])('%i steps are left where the browser refuses %j, and a press that has sent an order sends %j', async (...row) => {

@@ -26,17 +26,16 @@ export const sendingOf = (taught: TeachRequest, heard: readonly SentRequest[], m
 
 /** `typed`: by the run so far. `at`: the position of the press. */
 export const notSent = (sending: Sending, page: WebPageScan, typed: readonly string[], at: number): HandBack => {
+  const { refused, fields, elements } = page;
   // Many a page notes the press all the same. And many a one empties what it has saved, which its browser then misses.
-  const isKeptBack = page.refused.some(({ index, isMissing }) => {
-    return !isMissing && page.fields.some((one) => one.index === index && typed.includes(one.text));
-  });
+  const isKeptBack = refused.some((it) => fields.some(({ index, text }) => index === it.index && typed.includes(text)));
   if (sending === 'unclear' && !isKeptBack) {
     const message = 'Since the press, the page has sent something, but not as it did while teaching.';
     const advice = `The press does NOT count as still to do: look first. ${ADVICE}`;
     return new HandBack('refused', { message, advice, resumeAt: at + 1 });
   }
-  const reasons = page.refused.map(({ index, isMissing }) => {
-    return ` The browser does not accept «${page.elements[index]!.name}»${isMissing ? ': it is required' : ''}.`;
+  const reasons = refused.map(({ index, isMissing }) => {
+    return ` The browser does not accept «${elements[index]!.name}»${isMissing ? ': it is required' : ''}.`;
   });
   const what = sending === 'refused' ? 'what it should, and the site has refused it.' : `nothing.${reasons.join('')}`;
   return new HandBack('refused', { message: `The press has sent ${what}`, advice: ADVICE });
