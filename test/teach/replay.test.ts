@@ -14,6 +14,23 @@ describe.skipIf(lacks('certificates'))('repeating in a real browser', () => {
   beforeEach(() => void (it = webOver(browser)));
   afterEach(() => it.stop());
 
+  test('each run begins with a fresh page, also where its address leads to a place in the last one', async () => {
+    const url = `${browser.site.origin}/app#/new`;
+    browser.site.pages['/app'] = '<input aria-label="Day">';
+    const file = skillFile([{ kind: 'navigate', url }, typing('Day', 'day')], {
+      accountId: it.accountId,
+      params: [{ name: 'day' }],
+    });
+    for (const day of ['Sunday', 'Monday']) {
+      const run = { file, params: { day }, ctx: { botId: 'ada', ...it.turn }, signal: new AbortController().signal };
+      expect(await new TeachExecutor(it.web.tools).run(run)).toMatchObject({ status: 'done' });
+      expect(await it.inPage('[document.querySelector("input").value, location.hash]')).toEqual([day, '#/new']);
+      await it.inPage('location.hash = "#/list"');
+    }
+    const back = await it.inPage('navigation.entries().map(({ url }) => new URL(url).hash)');
+    expect(back).toEqual(['#/new', '#/list', '#/new', '#/list']); // no blank page
+  });
+
   test('a text that a field holds is added to or replaced as it was taught, and never erased unseen', async () => {
     const list = '  * Monday\n  * Tuesday\n';
     const fields: [held: string, how: Partial<StepFields>, left: string][] = [

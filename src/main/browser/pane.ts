@@ -276,6 +276,7 @@ export class BrowserPane {
     target: string,
     by: Writer = this.#agentSteps > 0 ? 'agent' : 'person',
     watch: NavigationWatch | null = null,
+    anew = false,
   ): Promise<LoadResult> {
     this.watch = watch;
     const url = normalizeTarget(target);
@@ -290,7 +291,7 @@ export class BrowserPane {
       const mayHoldText = by === 'agent' && this.#writer === 'person';
       if (mayHoldText && (await this.#wouldLoseText(url)) && !this.#mayLeave()) throw new Error(say('unsaved'));
       this.#noteSent(by);
-      const loading = this.page().load(url);
+      const loading = this.page().load(url, anew);
       await (by === 'agent' && !this.webAccountId ? this.#inTime(loading) : loading);
       await this.#windows.dropOthers().catch(ignoreGone);
       return { ok: true, url };

@@ -14,7 +14,7 @@ import { urlWithoutQuery } from '../../actionSafety/urlWithoutQuery.ts';
 import { BEGUN_NAME, echoKit, TYPED_VALUE_MARK } from '../page/echoKit.ts';
 import { teachText } from '../text.ts';
 import type { PersonInputKind, RawPageEvent, RawTeachTarget, StampedPageEvent } from './events.ts';
-import { isToTeachSite, pagePattern, pathSegments, withoutSecrets } from './pages.ts';
+import { isSameTeachSite, pagePattern, pathSegments, withoutSecrets } from './pages.ts';
 import { isCredentialTarget, sameTarget, ParamSlots } from './params.ts';
 import { isAct, Sends } from './sends.ts';
 import { destructiveChoice, destructiveOf } from './terms.ts';
@@ -79,8 +79,8 @@ export class TeachLog {
   }
 
   steps(): TeachStep[] {
-    const varies = (part: string) => /\d/.test(part) || this.#laterSegments.has(part) || this.#echo.mask(part) !== part;
-    return this.#sends.settle(this.#list, (url) => pagePattern(url, varies));
+    const varies = (part: string) => this.#laterSegments.has(part) || this.#echo.mask(part) !== part;
+    return this.#sends.settle(this.#list, (url) => pagePattern(withoutSecrets(url), varies));
   }
 
   params(): TeachParam[] {
@@ -137,7 +137,7 @@ export class TeachLog {
   }
 
   request(request: SentRequest): void {
-    const any = isToTeachSite(request, this.#site);
+    const any = request.channel === 'http' && isSameTeachSite(request.url, this.#site);
     if (any && !isWrite(request)) this.#learnPlace(request.url);
     if (!isWrite(request)) return;
     if (any) this.#wroteAt = request.at;

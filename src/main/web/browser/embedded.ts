@@ -100,12 +100,14 @@ export class EmbeddedWebBrowser {
       forPerson,
       mayGo,
       watch,
+      anew,
     }: {
       unlessShown?: boolean;
       leaveUnsaved?: boolean;
       forPerson?: (paneId: string) => void;
       mayGo?: (() => void) | undefined;
       watch?: SiteWatch | undefined;
+      anew?: boolean | undefined;
     } = {},
   ): Promise<string> {
     const { panes } = this.#state;
@@ -114,7 +116,7 @@ export class EmbeddedWebBrowser {
       if (forPerson) return this.#goTo(pane, url, 'person');
       if (!unlessShown) mayGo?.(); // else there is no page to leave
       if (pane.personTypes) throw new PersonTypesError(); // their next keys would go to the new page
-      return pane.asAgent(() => this.#goTo(pane, url, 'agent', watch), !leaveUnsaved);
+      return pane.asAgent(() => this.#goTo(pane, url, 'agent', watch, anew), !leaveUnsaved);
     };
     const { id, isNew, loading } = await inTurn(`window of ${accountId}`, async () => {
       // The person has just closed its window: its pane goes once the cookies are on the disk, which can take seconds.
@@ -217,9 +219,8 @@ export class EmbeddedWebBrowser {
     const steps = known?.personSteps ?? 0;
     const look = async (watch?: SiteWatch) => {
       const unlessShown = url === undefined;
-      // A taught skill begins with a fresh page, which such an address does not load where it is open already.
-      if (known && how.places && url?.includes('#')) await this.open(place, 'about:blank', { leaveUnsaved, mayGo });
-      const paneId = await this.open(place, url ?? home, { unlessShown, leaveUnsaved, mayGo, watch });
+      const going = { unlessShown, leaveUnsaved, mayGo, watch, anew: how.places }; // a taught skill begins with a fresh page
+      const paneId = await this.open(place, url ?? home, going);
       const pane = this.#host.panes.find(paneId);
       if (!pane) throw windowClosed();
       return this.#visit(pane, place.accountId, url ?? 'the page', 'looking at a page', (visit) =>
@@ -355,8 +356,8 @@ export class EmbeddedWebBrowser {
   }
 
   /** A load that does not end is no failure: the window has what came. */
-  async #goTo(pane: BrowserPane, url: string, by: Writer, watch?: SiteWatch): Promise<void> {
-    const loading = pane.load(url, by, watch).then((load) => {
+  async #goTo(pane: BrowserPane, url: string, by: Writer, watch?: SiteWatch, anew?: boolean): Promise<void> {
+    const loading = pane.load(url, by, watch, anew).then((load) => {
       if (!load.ok && load.keeps) throw unsavedText(load.keeps);
       if (!load.ok) throw new WebSessionError(CODES.NAVIGATION_FAILED, load.message || `could not open ${url}`);
     });
