@@ -99,6 +99,16 @@ test.each<[string, Partial<SentRequest> | null, Partial<SentRequest>, number]>([
   expect(log.params().map(({ name }) => name)).toEqual(['price', ...(presses > 1 ? ['price_2'] : []), 'note']);
 });
 
+test('each page of a long form is sent, also where only the last one leads on', () => {
+  const { log, tell, type, post } = started();
+  for (const [at, name] of ['Name', 'City'].entries()) {
+    type(name);
+    tell({ t: 'click', target: { role: 'button', name: 'Next' } }, at * 10_000);
+    post(at * 10_000 + 50, ORDERS, { answer: at === 0 ? 'taken' : 'ledOn' });
+  }
+  expect(log.steps()).toHaveLength(5);
+});
+
 test('a press knows what it has sent, but for what the page sends by itself', () => {
   const { log, tell, type, post, last } = started();
   const echo = echoKit(log.echoState().key).remember('Maria');

@@ -104,24 +104,27 @@ export class Sends {
     };
     const sent = new Map(steps.filter(isAct).map((step) => [step, sentBy(step)]));
 
+    const isAnew = (one: TeachStep, at: number) => steps.slice(0, at).some((other) => isLike(one, other));
     const isRefused = (step: TeachStep, again: TeachStep) => {
       const [first, second] = [sent.get(step), sent.get(again)];
-      const showsFormAgain = first && step.navigates && first.answer !== 'ledOn'; // often at another address
-      if (step.page !== again.page && !showsFormAgain) return false;
       if (this.#doubtful.get(step)) return true;
       if (!second || second.answer === 'refused') return false;
-      const isAlike = first?.to === second.to;
+      if (first?.answer === 'refused') return true;
+      if (first?.to === second.to) {
+        const at = steps.indexOf(step);
+        const entered = steps.slice(at, steps.indexOf(again)).filter(isEntry);
+        const isNextPage = entered.length > 0 && !entered.some((one) => isAnew(one, at));
+        return !isNextPage && second.answer === 'ledOn' && first.answer !== 'ledOn';
+      }
       // Many a page notes both, and the second one has sent more.
-      if (!first || (!isAlike && alike(first).some(({ by }) => by === again))) return this.#doubtful.has(step);
-      return first.answer === 'refused' || (isAlike && second.answer === 'ledOn' && first.answer !== 'ledOn');
+      return this.#doubtful.has(step) && (!first || alike(first).some(({ by }) => by === again));
     };
     const gone = new Set([...this.#bareClicks].filter((step) => !sent.get(step)));
     for (const [at, step] of steps.entries()) {
       const again = steps.findIndex((one, later) => later > at && pressesSame(step, one) && isRefused(step, one));
       if (!isAct(step) || again < 0) continue;
-      const before = steps.slice(0, at);
       const isOfRefusal = (one: TeachStep) =>
-        isEntry(one) ? before.some((other) => isLike(one, other)) : one.confirm && !step.confirm && !sent.get(one);
+        isEntry(one) ? isAnew(one, at) : one.confirm && !step.confirm && !sent.get(one);
       for (const one of [step, ...steps.slice(at + 1, again).filter(isOfRefusal)]) gone.add(one);
     }
     return steps

@@ -28,7 +28,7 @@ const FORM: Control[] = [
 /** So many controls have a number at a time. */
 const LISTED = 8;
 const ALLOWED = { confirmAllowed: true };
-const ORDERS = 'https://crm.example/orders';
+const ORDERS = 'https://crm.example/orders2'; // not all that a page sends goes there, though a number may vary
 const ctx = { botId: 'ana', conversationId: 'c', runId: 'r', delegationId: null };
 
 /** Every call takes `callMs`; `refusals` meet the first acts; what is `late` comes with the third look. */
@@ -73,7 +73,7 @@ const site = (
         document: Number(looks >= reloadsAt),
         elements,
         captions: [],
-        fields: refused === null ? [] : [{ index: 0, text: refused }],
+        fields: refused === null ? [] : [{ index: 0, text: refused, by: 'ada' }],
         fixed: [],
         lists: [],
         openLists: [],

@@ -422,7 +422,7 @@ export class Replay {
       // Many a page asks only once for what it then shows, or notes only once that it was read. What the task is for comes later.
       const mayGoOn = [next, ...later].some((one) => one?.request) && !showedNext && showsNext();
       if (sending === 'done' || sending === 'awaited' || (sending !== 'refused' && mayGoOn)) return;
-      throw notSent(sending, this.#page!.scan, this.#bound, this.#at);
+      throw notSent(sending, this.#page!.scan, this.#at);
     } finally {
       stop();
     }

@@ -2,7 +2,7 @@
 import type { TeachRequest } from '@halvek/shared/domain/teach/step';
 import type { WebPageScan } from '../../web/browser/scan.ts';
 import { isWrite, type SentRequest } from '../../../runtime/sentRequests.ts';
-import { fitsPattern, isToTeachSite } from '../recorder/pages.ts';
+import { fitsPattern, isSameTeachSite } from '../recorder/pages.ts';
 import { HandBack } from './result.ts';
 
 /** A busy page sends it later than while teaching, and many a page sends it once more after a refusal. */
@@ -16,21 +16,20 @@ type Sending = 'awaited' | 'done' | 'unsent' | 'refused' | 'unclear';
 
 /** What has become of it, so many ms after the press. */
 export const sendingOf = (taught: TeachRequest, heard: readonly SentRequest[], ms: number): Sending => {
-  const writes = heard.filter((one) => isWrite(one) && isToTeachSite(one, taught.url));
+  const writes = heard.filter((one) => one.channel === 'http' && isWrite(one) && isSameTeachSite(one.url, taught.url));
   const answers = writes.filter(({ url }) => fitsPattern(taught.url, url)).map(({ answer }) => answer);
   if (answers.some((one) => one === 'lost' || one === 'ledOn' || (one === 'taken' && !taught.leadsOn))) return 'done';
   if (ms < (answers.includes(undefined) ? ANSWER_MAX_MS : taught.afterMs + LATE_MS)) return 'awaited';
   if (writes.length === 0) return 'unsent';
-  return answers.length > 0 && answers.every((one) => one === 'refused') ? 'refused' : 'unclear';
+  return answers.at(-1) === 'refused' ? 'refused' : 'unclear';
 };
 
-/** `typed`: by the run so far. `at`: the position of the press. */
-export const notSent = (sending: Sending, page: WebPageScan, typed: readonly string[], at: number): HandBack => {
-  const { refused, fields, elements } = page;
+/** `at`: the position of the press. */
+export const notSent = (sending: Sending, { refused, fields, elements }: WebPageScan, at: number): HandBack => {
   // Many a page notes the press all the same. And many a one empties what it has saved, which its browser then misses.
-  const isKeptBack = refused.some((it) => fields.some(({ index, text }) => index === it.index && typed.includes(text)));
+  const isKeptBack = refused.some((it) => !it.isMissing && fields.some(({ index, by }) => by && index === it.index));
   if (sending === 'unclear' && !isKeptBack) {
-    const message = 'Since the press, the page has sent something, but not as it did while teaching.';
+    const message = 'Since the press, the page has sent something, but not all went as it did while teaching.';
     const advice = `The press does NOT count as still to do: look first. ${ADVICE}`;
     return new HandBack('refused', { message, advice, resumeAt: at + 1 });
   }
