@@ -23,7 +23,7 @@ import { sanitizeOneLine } from '@halvek/shared/values';
 import { invalid } from '../errors.ts';
 import { freeParamName } from '../recorder/params.ts';
 import { paramOf, paramPhrase, templateInstruction } from './phrases.ts';
-import { say } from './texts.ts';
+import { say } from '../texts.ts';
 
 const edited = (given: string | undefined, old: string, max: number) =>
   given === undefined ? old : sanitizeOneLine(given, max);

@@ -42,10 +42,7 @@ export const isSameAmount = (typed: string, held: string): boolean => {
 };
 
 const signsOf = (text: string) => text.replace(/[^.,]/g, '');
-/**
- * As the field wrote it while teaching, see `formOf`. With the same signs, it stays as it was given: "2.9" and "1.2.10" may be
- * versions. So does a whole number: it may be meant as the keys of a field that counts cents.
- */
+/** As the field wrote it while teaching, see `formOf`. "2.9" may be a version, and "1250" the keys of a field that counts cents. */
 export const asTaught = (text: string, form = ''): string => {
   const [[day, otherDay], amounts] = [daysIn(text), amountsIn(text)];
   if (signsOf(form) && signsOf(form) === signsOf(text)) {

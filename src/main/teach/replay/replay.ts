@@ -26,7 +26,7 @@ import { teachStrongTerm } from '../recorder/terms.ts';
 import { teachText } from '../text.ts';
 import { asTaught, isAmount, isSameAmount } from './amount.ts';
 import { confirmationAt, destructiveAt, isAllowed, submits, toggleAt } from './checks.ts';
-import { isNamed, isOfNone, type Miss, resolveSuggestion, resolveTeachTarget, type Search } from './resolve.ts';
+import { isNamed, type Miss, resolveSuggestion, resolveTeachTarget, saidOfRun, type Search } from './resolve.ts';
 import { HandBack, resultOf, type TeachRunResult } from './result.ts';
 import { notSent, sendingOf } from './sending.ts';
 import { isSecretStep, loginBlocks } from './signIn.ts';
@@ -461,7 +461,8 @@ export class Replay {
   /** Gives the control by its position in the page, and sees to it that the present list has a number for it. */
   async #locate(step: TeachStep): Promise<WebElement> {
     const element = await this.#find(step);
-    if (!element && step.target && isOfNone(step.target, this.#page!.scan, this.#bound)) {
+    const { bears } = step.target ?? {};
+    if (!element && bears && !this.#page!.scan.elements.some(saidOfRun(bears, this.#page!.scan, this.#bound))) {
       const values = cutText([...new Set(this.#bound.filter(Boolean))].join('" or "'), 300);
       throw new HandBack('target-not-found', { message: `No record there bears "${values}".`, advice: NO_OTHER });
     }

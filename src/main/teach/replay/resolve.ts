@@ -93,7 +93,7 @@ const onlyOne = (elements: WebElement[]): Resolution => (elements.length === 1 ?
  * Where the taught row, card or dialog bore the value that the person had typed, this one's has to bear one of the run's, and
  * nothing else if it stood there alone. Gives what stands there.
  */
-const saidOfRun = ({ place, how }: TeachBearing, { said, places }: ReplayPage, bound: readonly string[]) => {
+export const saidOfRun = ({ place, how }: TeachBearing, { said, places }: ReplayPage, bound: readonly string[]) => {
   const values = new Set(bound.map(canon).filter(Boolean));
   const halves = how === 'begun' ? [...values].filter((value) => !/\d$/.test(value)) : [];
   const isBorne = (text: string) => {
@@ -104,10 +104,6 @@ const saidOfRun = ({ place, how }: TeachBearing, { said, places }: ReplayPage, b
   const texts = said.map((parts) => parts.find((one) => one.place === place && isBorne(one.text))?.text);
   return ({ index }: WebElement) => places[index]!.records.map((at) => texts[at]).find(Boolean);
 };
-
-/** Whether nothing there is of what this run was given. */
-export const isOfNone = ({ bears }: TeachTarget, page: ReplayPage, bound: readonly string[]): boolean =>
-  bears !== undefined && !page.elements.some(saidOfRun(bears, page, bound));
 
 /** Links to one address are one control. */
 const distinctOf = (elements: WebElement[], places: ReplayPage['places']): WebElement[] => [
@@ -244,7 +240,6 @@ export const resolveTeachTarget = (target: TeachTarget, whole: ReplayPage, run: 
   // What leads to a record bears its name, and may say more, such as a price.
   const isResult = target.name.includes(TYPED_VALUE_MARK) && (role === 'other' || (role === 'link' && !allowedSend));
   if (isResult && saidAt) {
-    const exact = ofOwnRole.filter(exactTest(target, bound));
     // "Order 1250" is neither "Create order 1250" nor "Invoice 1250". Only a name may stand behind others, as in "Ann Lee".
     const isNumber = searched.split(' ').every((word) => /\d/.test(word)); // "iPhone 15" is a name
     const handedOn = ({ index }: WebElement) =>
@@ -254,6 +249,7 @@ export const resolveTeachTarget = (target: TeachTarget, whole: ReplayPage, run: 
     const isNamedSo = (one: WebElement) =>
       (nameTest(target, bound)(one) || mayBeginSo(one)) &&
       ` ${foldName(one.name)} `.includes(` ${foldName(saidAt(one)!)} `);
+    const exact = ofOwnRole.filter(exactTest(target, bound));
     const named = exact.length > 0 ? exact : ofOwnRole.filter(isNamedSo);
     return named.length > 0 ? amongNamesakes(target, named, page) : 'target-not-found';
   }
