@@ -41,18 +41,21 @@ export const isSameAmount = (typed: string, held: string): boolean => {
   return amounts.length === 0 || heldAmounts.length === 0 || heldAmounts.some((one) => amounts.includes(one));
 };
 
-const signsOf = (text: string) => text.replace(/[^.,]/g, '');
-/** As the field wrote it while teaching, see `formOf`. "2.9" may be a version, and "1250" the keys of a field that counts cents. */
-export const asTaught = (text: string, form = ''): string => {
-  const [[day, otherDay], amounts] = [daysIn(text), amountsIn(text)];
-  if (signsOf(form) && signsOf(form) === signsOf(text)) {
-    if (amounts.length < 2) return text;
-    const ways = amounts.map((one) => `"${one}"`.replace('.', form[0]!)).join(' or ');
-    throw new HandBack('refused', { message: `"${text}" may be two amounts there. Write ${ways}.` });
-  }
+/** The same in another form, see `formOf`. A whole number stays: it may be meant as the keys of a field that counts cents. */
+export const inForm = (text: string, form: string): string => {
+  const [[day, otherDay], [amount, otherAmount]] = [daysIn(text), amountsIn(text)];
   const [year = '', month = '', date = ''] = day?.split('-') ?? [];
   if (day && !otherDay && form.includes('y')) return form.replace('y', year).replace('m', month).replace('d', date);
   const [, decimals] = /[.,](\d+)\D*$/.exec(text) ?? [];
-  if (amounts.length !== 1 || !decimals || !/^[.,]/.test(form)) return text;
-  return amounts[0]!.toFixed(Math.max(decimals.length, form.length - 1)).replace('.', form[0]!);
+  if (amount === undefined || otherAmount !== undefined || !decimals || !/^[.,]/.test(form)) return text;
+  return amount.toFixed(Math.max(decimals.length, form.length - 1)).replace('.', form[0]!);
+};
+
+const signsOf = (text: string) => text.replace(/[^.,]/g, '');
+/** As the field wrote it while teaching. With the same signs, it stays as it was given: "2.9" and "1.2.10" may be versions. */
+export const asTaught = (text: string, form = ''): string => {
+  if (!signsOf(form) || signsOf(form) !== signsOf(text)) return inForm(text, form);
+  const ways = amountsIn(text).map((one) => `"${one}"`.replace('.', form[0]!));
+  if (ways.length < 2) return text;
+  throw new HandBack('refused', { message: `"${text}" may be two amounts there. Write ${ways.join(' or ')}.` });
 };

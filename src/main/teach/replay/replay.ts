@@ -21,10 +21,11 @@ import type { ActionAsk } from '../../web/targets.ts';
 import type { WebListing, WebSessionToolPort } from '../../web/toolPort.ts';
 import { targetPhrase } from '../draft/phrases.ts';
 import { TYPED_VALUE_MARK } from '../page/echoKit.ts';
+import { formOf } from '../page/formOf.ts';
 import { sameTarget } from '../recorder/params.ts';
 import { teachStrongTerm } from '../recorder/terms.ts';
 import { teachText } from '../text.ts';
-import { asTaught, isAmount, isSameAmount } from './amount.ts';
+import { asTaught, inForm, isAmount, isSameAmount } from './amount.ts';
 import { confirmationAt, destructiveAt, isAllowed, submits, toggleAt } from './checks.ts';
 import { isNamed, type Miss, resolveSuggestion, resolveTeachTarget, saidOfRun, type Search } from './resolve.ts';
 import { HandBack, resultOf, type TeachRunResult } from './result.ts';
@@ -210,7 +211,7 @@ export class Replay {
     const typed = this.#request.file.steps[this.#at - 1];
     if (step.picks && typed?.kind === 'type' && this.#valueFor(typed) === null) return; // nothing was looked for
     await this.#leaveForButton(step);
-    this.#requireAmounts();
+    await this.#requireAmounts();
     const element = await this.#locate(step);
     const before = step.picks ? this.#search.before : this.#page!.scan.elements;
     const toggle = this.#isOnlyMarked(step, element) ? null : toggleAt(step, element);
@@ -298,17 +299,24 @@ export class Replay {
     const isThere = last.kind === 'type' && this.#fieldOf(last)?.isEmpty === false;
     const shownBefore = this.#timesShown();
     await this.#leaveBox();
-    this.#requireAmounts();
+    await this.#requireAmounts();
     if (!isThere || !this.#fieldOf(last)?.isEmpty) return;
     const isLabel = this.#timesShown() > shownBefore; // many a field of names or tags takes them so
     if (!isLabel) throw new HandBack('refused', { message: EMPTIED });
   }
 
-  /** A person would have seen what the page has made of them. */
-  #requireAmounts(): void {
+  /** A person would have seen what the page has made of them, and typed it in another way. */
+  async #requireAmounts(): Promise<void> {
     for (const { step, text } of this.#typed.splice(0)) {
-      const held = this.#fieldOf(step)?.text ?? '';
-      if (step.edit === 'added' || isSameAmount(text, held)) continue;
+      if (step.edit === 'added') continue;
+      let held = this.#fieldOf(step)?.text ?? '';
+      const again = inForm(text, formOf(held) ?? (text.includes(',') ? '.' : ','));
+      if (again !== text && !isSameAmount(text, held)) {
+        await this.#act({ action: 'type', ...this.#listed(await this.#locate(step)), text: again, replace: true });
+        await this.#leaveBox();
+        held = this.#fieldOf(step)?.text ?? '';
+      }
+      if (isSameAmount(text, held)) continue;
       const message = `The page has made "${held}" of "${text}" in ${targetPhrase(step.target)}. Correct that first.`;
       throw new HandBack('refused', { message });
     }
@@ -392,7 +400,7 @@ export class Replay {
       await this.#act({ action: 'click', ...this.#listed(element) });
       return this.#press(step, true); // the click may have opened something
     }
-    this.#requireAmounts();
+    await this.#requireAmounts();
     await this.#send(step, { action: 'press', key: 'Enter' }, (pressed) => {
       if (element && (pressed.role !== element.role || pressed.name !== element.name))
         throw new HandBack('refused', { message: FOCUS_ELSEWHERE });
