@@ -55,9 +55,13 @@ export const withoutSecrets = (url: string): string => {
 
 /** Whether a request goes where one went whose address `pagePattern` has kept. What is new has no number or day there yet. */
 export const fitsPattern = (pattern: string, url: string): boolean => {
-  const wordsOf = (one: string) => pathSegments(one).map((part) => (/\d/.test(part) ? '' : `/${part}`));
-  const [taught, sent] = [pattern, withoutSecrets(url)].map((one) => wordsOf(one).join(''));
-  return RegExp(`^${RegExp.escape(taught!).replaceAll('\\/\\*', '(/[^/]+)?')}$`).test(sent!);
+  const wordsOf = (one: string) => pathSegments(one).filter((part) => !/\d/.test(part));
+  const [taught, sent] = [wordsOf(pattern), wordsOf(withoutSecrets(url))];
+  // No regular expression: a site chooses both addresses, and could keep one backtracking for ever.
+  let ends = new Set([0]);
+  for (const part of taught)
+    ends = new Set([...ends].flatMap((at) => (part === '*' ? [at, at + 1] : part === sent[at] ? [at + 1] : [])));
+  return ends.has(sent.length);
 };
 
 const SECOND_LEVELS = 'com net org gov edu co ac app art blog eco ind inf nom tur ong med adv eng arq'.split(' ');
