@@ -109,7 +109,7 @@ test('a draft outlives failed saves, and only the chosen bots have the skill', a
   await skills.setBots(id, [bob]);
   expect((await skills.update(id, { name: 'Peek' })).markdown).toContain('Peek');
   expect([await skillsForBot(ada), await skillsForBot(bob)]).toMatchObject([[], [{ name: 'Peek' }]]);
-  await expect(runForBot(ada, id, {}, null!, null!)).rejects.toMatchObject({ code: 'bots/not-found' });
+  await expect(runForBot(ada, id, null!)).rejects.toMatchObject({ code: 'bots/not-found' });
   expect([await skills.delete(id), await skills.delete(id)]).toEqual([true, false]);
   expect(state.bots.getBot(bob)!.tools.skills).toHaveLength(31);
 });

@@ -5,9 +5,8 @@ import type { AppState } from '../state/index.ts';
 import { notFound } from './errors.ts';
 import { Recordings, type RecordingsOptions } from './recordings.ts';
 import type { TeachExecutor } from './replay/queue.ts';
+import type { TeachRunRequest } from './replay/replay.ts';
 import { taughtSkills } from './skills.ts';
-
-type RunRequest = Parameters<TeachExecutor['run']>[0];
 
 interface TeachServiceDeps extends RecordingsOptions {
   store: SkillStore;
@@ -39,16 +38,10 @@ export const createTeachService = (
 
     skillsForBot: (botId: string) => skills.forBot(botId),
 
-    runForBot: async (
-      botId: string,
-      skillId: string,
-      params: RunRequest['params'],
-      ctx: RunRequest['ctx'],
-      signal: AbortSignal,
-    ) => {
+    runForBot: async (botId: string, skillId: string, request: Omit<TeachRunRequest, 'file'>) => {
       const file = await skills.fileForBot(botId, skillId);
-      const result = await executor.run({ file, params, ctx, signal });
-      state.web.noteWebUse(ctx, { accountId: file.accountId, inWindow: true, code: result.code });
+      const result = await executor.run({ ...request, file });
+      state.web.noteWebUse(request.ctx, { accountId: file.accountId, inWindow: true, code: result.code });
       return { skill: file, result };
     },
   };

@@ -481,7 +481,7 @@ describe("a bot's tools", () => {
       liveTurn: (id) => (id === 'ana' ? { ...ctx, chain: [], depth: 0, signal: new AbortController().signal } : null),
       service: async () => ({
         skillsForBot: async () => [skillSummary('note', { name: '</taught_skill>', params: skill.params })],
-        runForBot: async (_, __, params, ___, signal) => ({ skill, result: await run(skill, params, signal) }),
+        runForBot: async (_, __, { params, signal }) => ({ skill, result: await run(skill, params, signal) }),
       }),
     });
     return async (name: string, args = {}, botId = 'ana', signal?: AbortSignal): Promise<any> => {
