@@ -12,7 +12,6 @@ import type { BotRunEnding, BotSeams, BotTurnContext, RunTrigger, TurnHook } fro
 import type { BotRouter } from '../delegation/router.ts';
 import type { BotTurnOutcome } from '../runtime/port.ts';
 import { missingFor } from '../schedules/missing.ts';
-import { scheduleOutcomeOf } from '../schedules/outcome.ts';
 import { withAdvice } from './compose.ts';
 import { forgetSteps, tellBrokenOff } from './steps.ts';
 import { say } from './texts.ts';
@@ -199,9 +198,8 @@ export class Runs {
         console.error(`[bots] the end of run ${runId} was not noted:`, failure); // the thread must not stay busy
       }
     }
-    const ending = { status, errorCode: error?.code ?? null, errorMessage: error?.message ?? null, toolUses };
-    if (scheduleOutcomeOf(ending, missingFor(state, runId)).lastStatus === 'ok') forgetSteps(state.bots, context);
-    return ending;
+    if (status === 'complete' && !missingFor(state, runId)) forgetSteps(state.bots, context);
+    return { status, errorCode: error?.code ?? null, errorMessage: error?.message ?? null, toolUses };
   }
 
   #finish(run: BotRun, context: BotTurnContext, ending: BotRunEnding): void {

@@ -4,8 +4,6 @@ import { defineTool } from '../../mcp/tool.ts';
 import { testBots } from '../testing.ts';
 import { notingSteps } from './steps.ts';
 
-const WORK = { kind: 'tool', name: 'send_letter', input: {} } as const;
-
 const setUp = () => {
   const { hire, service, state } = testBots();
   const ada = hire('Ada');
@@ -43,12 +41,13 @@ test('a run is told what those before it had done that broke off, until one ends
 
   const third = await run();
   expect(third.text).toMatch(/"Ana"[^]*"Ben"[^]*send_letter \{"to":"Eva"\} â†’ cut off/);
-  third.end('Please sign in.'); // it has done nothing
+  third.tell({ kind: 'tool', name: 'web_page_read', input: {} });
+  third.end('Closed until Monday.'); // it has only looked
   await service.runEnding(third.runId);
 
   const fourth = await run();
   expect(fourth.text).toContain('"Ana"');
-  fourth.tell(WORK);
+  await write('Joe');
   fourth.end();
   await service.runEnding(fourth.runId);
   expect((await run()).text).not.toContain('broke off');
@@ -69,7 +68,7 @@ test('a chat hides no run that broke off, and is none', async () => {
   const next = await run();
   expect(next.text).toMatch(/"Ana"[^]*bot_conversation_read/);
   expect(next.text).not.toContain('"Ben"');
-  next.tell(WORK);
+  await write('Ben');
   next.end();
   await service.runEnding(next.runId);
   expect((await run()).text).not.toContain('broke off');
@@ -93,7 +92,7 @@ test('a stopped answer is told until its work is done, and is nothing to a peerâ
 
   const second = await ada.begin('Go on');
   expect(second.text).toContain('"Ana"');
-  second.tell(WORK);
+  await write('Ben');
   second.end();
   await service.runEnding(second.runId);
   await stop((await ada.begin('Thanks')).runId); // the next one knows nothing of the chat

@@ -71,7 +71,9 @@ export const notingSteps =
     },
   });
 
-export const forgetSteps = (records: Records, run: Run): void => change(records, run, () => undefined);
+/** An answer that has only looked, as to "How far are you?", has done none of the work. */
+export const forgetSteps = (records: Records, run: Run): void =>
+  change(records, run, (steps) => (steps.length > 0 ? undefined : steps));
 
 export const tellSteps = (steps: readonly string[] = []): string =>
   steps.length === 0
