@@ -356,6 +356,12 @@ test('whoever is allowed again takes nothing back that somebody else has said, t
   allowAna();
   forPerson.updateEntity(other, 'ben', { notes: 'Has two shops' });
   expect(seen()).toEqual(['active', ben, office]);
+  new OptOuts(state).liftKeys([office]);
+  forPerson.updateEntity(other, 'ben', { notes: 'Has three shops' });
+  expect(seen()).toEqual(['active', ben]);
+  forPerson.updateEntity(other, 'ben', { fields: { role: 'home@site.com' } });
+  expect(new OptOuts(state).all().has('home@site.com')).toBe(true);
+  forPerson.updateEntity(other, 'ben', { fields: { role: office } });
   setBen('active');
   expect(seen()).toEqual(['active']);
 

@@ -102,9 +102,11 @@ export class OptOuts {
     this.#change((entries) => [...entries.filter((entry) => !isAbout(noted)(entry)), ...noted]);
   }
 
-  addAddresses(entity: BotJourneyEntity): void {
+  /** Not those that the card had while it was opted out: the person may have allowed one since. */
+  addAddresses(entity: BotJourneyEntity, before: BotJourneyEntity): void {
     const board = this.#state.botJourneys.listBotJourneyEntities(entity.scheduleId);
     const noted = [entity.key, ...mailAddressIn(entity.key)]; // on its board
+    if (before.status === 'opted_out') noted.push(...mailAddresses(before));
     const addresses = ownAddresses(entity, board).filter((address) => !noted.includes(address));
     if (addresses.length > 0) this.#change((entries) => [...entries, ...addresses.map(hashJourneyKey)]);
   }

@@ -65,7 +65,7 @@ export class JourneyRows {
    */
   saveStatus(before: BotJourneyEntity, after: BotJourneyEntity): BotJourneyEntity {
     if (after.status === 'opted_out') {
-      this.#remember(after);
+      this.#remember(after, before);
       return before.status === 'opted_out' ? this.saveEntity(after) : this.#put(after);
     }
     if (before.status === 'opted_out') this.optOuts.liftKeys([after.key]);
@@ -100,7 +100,7 @@ export class JourneyRows {
    * Keeps the hash of a card that must not be contacted again, or was won. Of the former however many there are: whoever is
    * left out would be contacted again.
    */
-  #remember(entity: BotJourneyEntity): void {
+  #remember(entity: BotJourneyEntity, before = entity): void {
     const { scheduleId, key, status } = entity;
     const { suppressed, lostKeys, wonKeys } = this.get(scheduleId);
     const hash = hashJourneyKey(key);
@@ -110,7 +110,7 @@ export class JourneyRows {
     } else if (status === 'lost' && !lostKeys.includes(hash)) {
       this.change(scheduleId, { lostKeys: [...lostKeys, hash] });
     } else if (status === 'opted_out') {
-      this.optOuts.addAddresses(entity);
+      this.optOuts.addAddresses(entity, before);
       const noted = hashJourneyKey(optOutKey(entity, this.#stored.listBotJourneyEntities(scheduleId)));
       if (!suppressed.includes(noted)) this.change(scheduleId, { suppressed: [...suppressed, noted] });
     }
