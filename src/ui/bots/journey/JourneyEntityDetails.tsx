@@ -142,7 +142,7 @@ function EntityForm({ place, entity, playbook, busy, onSave, onDelete, onClose }
               {t('bots.journey.detail.reopenWarning')}
             </p>
           )}
-          {!isOptedOut && <ClosedAddresses entity={entity} />}
+          {!isOptedOut && <ClosedAddresses fields={entity.fields} />}
           <Field
             id={`${id}-nextActionAt`}
             label={t('bots.journey.detail.nextActionAt')}
@@ -207,10 +207,10 @@ function EntityForm({ place, entity, playbook, busy, onSave, onDelete, onClose }
 }
 
 /** Whoever may be contacted may share an address with somebody who has opted out. */
-function ClosedAddresses({ entity: { fields, updatedAt } }: Pick<CardProps, 'entity'>) {
+function ClosedAddresses({ fields }: Pick<CardProps['entity'], 'fields'>) {
   const t = useText();
   const addresses = Object.values(fields).flatMap((value) => (value.includes('@') ? [value.toLowerCase()] : []));
-  const { data } = useQuery(addresses.join('\n') || null, () => evu.bots.optOuts(addresses), updatedAt);
+  const { data } = useQuery(addresses.join('\n') || null, () => evu.bots.optOuts(addresses));
   const names = data?.optedOut.join(', ');
   return names ? <p className="warn">{t('bots.journey.detail.staysClosed', { names })}</p> : null;
 }
