@@ -141,7 +141,12 @@ export function BriefComposer({ squad, onBack }: BriefComposerProps) {
     <>
       <div className="page">
         <div className="page-column">
-          <PageHead {...{ onBack, isChanged }} label={squad.outcome} title={squad.name} subtitle={squad.description} />
+          <PageHead
+            {...{ onBack, isChanged }}
+            label={squad.outcome || t('squads.custom')}
+            title={squad.name}
+            subtitle={squad.description}
+          />
           <div className="form">
             <FigmaSourceSelector
               sources={figmaSources}

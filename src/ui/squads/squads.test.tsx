@@ -16,6 +16,7 @@ const custom = Squad.parse({
   ...sampleCatalog.squads[0],
   id: 'mine',
   name: 'Night shift',
+  outcome: '',
   source: 'custom',
   maestroAgentId: 'architect',
   agentIds: ['backend', 'reviewer'],
