@@ -189,7 +189,7 @@ function EntityForm({ place, entity, playbook, busy, onSave, onDelete, onClose }
         </section>
         <Timeline entity={entity} playbook={playbook} />
       </div>
-      <footer className="panel-foot row wrap gap-1.5">
+      <footer className="panel-foot row flex-wrap-reverse gap-1.5">
         <Button variant="primary" type="submit" disabled={!canSave}>
           {t('bots.journey.detail.save')}
         </Button>
