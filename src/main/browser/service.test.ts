@@ -338,6 +338,13 @@ test('a link asks before it costs a text that "Back" does not bring back', async
 
   await press(220);
   await typeAsPerson(view, 'A long text');
+  const inFrame = (script: string) => inPage(pane, `frames[0]?.${script}`);
+  await inPage(pane, `document.body.append(Object.assign(document.createElement('iframe'), { src: '/shop' }))`);
+  await expect.poll(() => inFrame('document.title')).toBe('Shop');
+  await inFrame(`location.assign('/other')`);
+  await expect.poll(() => inFrame('document.title')).toBe('Other');
+  await pane.move('back'); // only the frame goes
+  await expect.poll(() => inFrame('document.title')).toBe('Shop');
   await press(420); // the page shows that itself
   await expect.poll(() => pane.state.title).toBe('Help');
   await press(520);
