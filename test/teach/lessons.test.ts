@@ -123,15 +123,16 @@ describe.skipIf(lacks('certificates'))('taught and repeated in a real browser', 
 
   test.each([
     ['type="number" step="0.01"', '', '3,80', '3.80'],
+    ['type="number" step="0.001"', '', '1.085', '1.085', '1.092'],
     ['', 'value = (Number(value.replace(/\\D/g, "")) / 100).toFixed(2)', '1200', 'refused'],
     ['', 'value = (Number(value.replace(/\\D/g, "")) / 100).toFixed(2)', '84,5', '84.50'],
     ['onblur="value = new Date(value).toLocaleDateString(`sv`)"', '', '01.02.2027', '2027-02-01'],
     ['onblur="value = new Date(value).toLocaleDateString(`en-US`)"', '', '01.02.2027', 'refused'],
-  ])('in a field %s that does %j, %s becomes %s', async (field, does, value, sent) => {
+  ])('in a field %s that does %j, %s becomes %s', async (field, does, value, sent, taught = '12.50') => {
     const page = `<input aria-label="Amount" ${field} oninput='${does}'><button onclick="document.title = document.querySelector('input').value">Save</button>`;
     const run = await teach(page, async ({ click, type }) => {
       await click('input');
-      await type('12.50');
+      await type(taught);
       await click('button');
     });
     expect(await run(value)).toBe(sent);

@@ -56,6 +56,6 @@ const signsOf = (text: string) => text.replace(/[^.,]/g, '');
 export const asTaught = (text: string, form = ''): string => {
   if (!signsOf(form) || signsOf(form) !== signsOf(text)) return inForm(text, form);
   const ways = amountsIn(text).map((one) => `"${one}"`.replace('.', form[0]!));
-  if (ways.length < 2) return text;
+  if (ways.length < 2 || form === '.000') return text;
   throw new HandBack('refused', { message: `"${text}" may be two amounts there. Write ${ways.join(' or ')}.` });
 };
