@@ -167,7 +167,7 @@ export class OptOuts {
       ...allowed.flatMap((key) => companyHashesOf(key).map((hash) => exceptionTo(hash, key))),
       ...theirs.flatMap(({ entity, own }) => own.flatMap(hashesFor).map((hash) => exceptionTo(hash, entity.key))),
     ].filter(isAbout(this.all().hashes));
-    if (exceptions.length > 0) this.#change((entries) => [...entries, ...exceptions]);
+    this.#change((entries) => [...entries, ...exceptions]); // also tells every board
   }
 
   #change(change: (entries: string[]) => string[]): void {

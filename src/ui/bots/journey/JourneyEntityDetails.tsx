@@ -23,6 +23,7 @@ import {
 import { useForm } from '../../store/drafts.ts';
 import { Meta } from '../schedules/pieces.tsx';
 import { useText } from '../texts.ts';
+import { useScheduleRevision } from '../useScheduleRevision.ts';
 import { CopyKey } from './CopyKey.tsx';
 import { buildEntityPatch, type EntityDraft, entityDraft, entityDraftValid } from './entityDraft.ts';
 import { eventText, stageName } from './labels.ts';
@@ -142,7 +143,7 @@ function EntityForm({ place, entity, playbook, busy, onSave, onDelete, onClose }
               {t('bots.journey.detail.reopenWarning')}
             </p>
           )}
-          {!isOptedOut && <ClosedAddresses fields={entity.fields} />}
+          {!isOptedOut && <ClosedAddresses entity={entity} />}
           <Field
             id={`${id}-nextActionAt`}
             label={t('bots.journey.detail.nextActionAt')}
@@ -207,10 +208,11 @@ function EntityForm({ place, entity, playbook, busy, onSave, onDelete, onClose }
 }
 
 /** Whoever may be contacted may share an address with somebody who has opted out. */
-function ClosedAddresses({ fields }: Pick<CardProps['entity'], 'fields'>) {
+function ClosedAddresses({ entity: { fields, scheduleId } }: Pick<CardProps, 'entity'>) {
   const t = useText();
+  const revision = useScheduleRevision('journey.updated', scheduleId); // they may be allowed, or closed, elsewhere
   const addresses = Object.values(fields).flatMap((value) => (value.includes('@') ? [value.toLowerCase()] : []));
-  const { data } = useQuery(addresses.join('\n') || null, () => evu.bots.optOuts(addresses));
+  const { data } = useQuery(addresses.join('\n') || null, () => evu.bots.optOuts(addresses), revision);
   const names = data?.optedOut.join(', ');
   return names ? <p className="warn">{t('bots.journey.detail.staysClosed', { names })}</p> : null;
 }
