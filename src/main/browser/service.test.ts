@@ -360,6 +360,18 @@ test('a link asks before it costs a text that "Back" does not bring back', async
   expect(pane.state.question).toBeNull();
 });
 
+test('"Back" asks also where a form has led to another page of the same address', async () => {
+  const pane = await open('/post');
+  onTestFinished(() => router.close(pane.id));
+  await inPage(pane, `document.body.innerHTML = '<meta name="referrer" content="no-referrer"><form method="post">'`);
+  await inPage(pane, 'document.forms[0].submit()');
+  await expect.poll(() => inPage(pane, `document.querySelector('[contenteditable]') !== null`)).toBe(true);
+  await clickAsPerson(views.at(-1)!, 50, 220);
+  await typeAsPerson(views.at(-1)!, 'A long text');
+  await pane.move('back');
+  await expect.poll(() => pane.state.question).toMatchObject({ kind: 'leave' });
+});
+
 test('"Back" leads at once from a page that waits for a slow site, and asks again once that has been stopped', async () => {
   const pane = await open('/shop');
   onTestFinished(() => router.close(pane.id));
