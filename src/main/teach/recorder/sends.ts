@@ -110,8 +110,9 @@ export class Sends {
       if (first?.answer === 'refused') return true;
       if (first?.to === second.to) {
         const at = steps.indexOf(step);
-        const isCorrected = steps.slice(at, steps.indexOf(again)).some((one) => isEntry(one) && isAnew(one, at));
-        return isCorrected && second.answer === 'ledOn' && first.answer !== 'ledOn'; // else it may be the next page
+        const entered = steps.slice(at, steps.indexOf(again)).filter(isEntry);
+        const isNextPage = entered.length > 0 && !entered.some((one) => isAnew(one, at));
+        return !isNextPage && second.answer === 'ledOn' && first.answer !== 'ledOn';
       }
       // Many a page notes both, and the second one has sent more.
       return this.#doubtful.has(step) && (!first || alike(first).some(({ by }) => by === again));
