@@ -223,7 +223,7 @@ test.each<[string, string, string, string, number | string]>([
   ['1250', 'Order [typed value]', 'Create order 1250', 'orders/new?no=1250', 'target-not-found'],
   ['1250', 'Order [typed value]', 'Invoice 1250', 'invoices/1250', 'target-not-found'],
   ['iPhone 15', 'Samsung [typed value]', 'Apple iPhone 15', 'phones/15', 0],
-  ['bob99@hill.com', 'Ann Lee [typed value]', 'Bob Ray bob99@hill.com', 'people/18', 0],
+  ['bob99@163.com', 'Ann Lee [typed value]', 'Bob Ray bob99@163.com', 'people/18', 0],
   ['Lee', 'Ann [typed value], 3 orders', 'Bob Lee, 5 orders', 'customers/9', 0],
   ['Lee', 'Ann [typed value], 3 orders', 'Invite Lee', 'invite?name=Lee', 'target-not-found'],
 ])('where %j is looked for, as %j was, %j at %s is %s', (searched, name, shown, path, found) => {
