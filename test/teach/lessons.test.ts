@@ -123,7 +123,7 @@ describe.skipIf(lacks('certificates'))('taught and repeated in a real browser', 
 
   test.each([
     ['type="number" step="0.01"', '', '3,80', '3.80'],
-    ['type="number" step="0.001"', '', '1.085', '1.085', '1.092'],
+    ['type="number" step="0.0001"', '', '1.085', '1.085', '1.0925'],
     ['', 'value = (Number(value.replace(/\\D/g, "")) / 100).toFixed(2)', '1200', 'refused'],
     ['', 'value = (Number(value.replace(/\\D/g, "")) / 100).toFixed(2)', '84,5', '84.50'],
     ['onblur="value = new Date(value).toLocaleDateString(`sv`)"', '', '01.02.2027', '2027-02-01'],

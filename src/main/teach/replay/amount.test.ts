@@ -52,6 +52,7 @@ test.each([
 test.each([
   ['84.50', '1.500', 'Write "1500" or "1.5".'],
   ['84,50', '1,500', 'Write "1500" or "1,5".'],
+  ['84.50', '1.085', 'Write "1085" or "1.0850".'],
 ])('where the field wrote %j, %j may be two amounts', (taught, text, message) => {
   expect(() => asTaught(text, formOf(taught))).toThrow(
     expect.objectContaining({ details: { message: expect.stringContaining(message) } }),

@@ -55,7 +55,8 @@ const signsOf = (text: string) => text.replace(/[^.,]/g, '');
 /** As the field wrote it while teaching. With the same signs, it stays as it was given: "2.9" and "1.2.10" may be versions. */
 export const asTaught = (text: string, form = ''): string => {
   if (!signsOf(form) || signsOf(form) !== signsOf(text)) return inForm(text, form);
-  const ways = amountsIn(text).map((one) => `"${one}"`.replace('.', form[0]!));
+  const readings = amountsIn(text).map((one) => `${one}`.replace('.', form[0]!));
+  const ways = readings.map((one) => `"${one === text ? `${one}0` : one}"`); // "1.0850" is one amount
   if (ways.length < 2 || form === '.000') return text;
   throw new HandBack('refused', { message: `"${text}" may be two amounts there. Write ${ways.join(' or ')}.` });
 };
