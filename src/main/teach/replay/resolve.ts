@@ -241,7 +241,7 @@ export const resolveTeachTarget = (target: TeachTarget, whole: ReplayPage, run: 
   const isResult = target.name.includes(TYPED_VALUE_MARK) && (role === 'other' || (role === 'link' && !allowedSend));
   if (isResult && saidAt) {
     // "Order 1250" is neither "Create order 1250" nor "Invoice 1250". Only a name may stand behind others, as in "Ann Lee".
-    const isNumber = searched.split(' ').every((word) => /^[^@]*\d[^@]*$/.test(word)); // "iPhone 15" and "ann@163.com" are none
+    const isNumber = searched.split(' ').every((word) => /\d/.test(word) && !word.includes('@')); // "iPhone 15" is a name
     const handedOn = ({ index }: WebElement) =>
       page.links.flatMap((one) => (one.index === index ? [...new URL(one.url).searchParams.values()] : [])).map(canon);
     const mayBeginSo = (one: WebElement) =>
