@@ -1,3 +1,4 @@
+import { setTimeout as wait } from 'node:timers/promises';
 import type { Protocol } from 'devtools-protocol';
 import { ignoreGone } from './commandError.ts';
 import type { Session } from './connection.ts';
@@ -11,12 +12,17 @@ import type { Navigation } from './view.ts';
 /** No page is ever loaded from here: on the way to it, a page tells whether it holds unsaved text. */
 export const LEAVES = 'http://leave.invalid/';
 
+/** So long what a link has brought waits for the person's answer: many a link works only once, and many a server waits no longer. */
+const HELD_MS = 30_000;
+
 interface Parts {
   page: Session;
   pageId: string;
   downloads: Downloads;
   questions: PageQuestions;
   mayLeave: () => Promise<boolean>;
+  /** Follows the page's last link anew once the person agrees. */
+  followAfter: (answer: Promise<boolean>) => void;
   /** Whether what lies over the window may come: a program that a redirect starts, or the dialog to sign in. */
   mayOpenDialogs: () => boolean;
   failed: (failure: LoadFailure) => void;
@@ -138,7 +144,7 @@ export class PageRequests {
     allowNavigation: (navigation: Navigation) => boolean,
     session: Session,
   ): Promise<unknown> {
-    const { pageId, downloads, questions, mayOpenDialogs, failed } = this.#parts;
+    const { pageId, downloads, questions, followAfter, mayOpenDialogs, failed } = this.#parts;
     const { requestId, request, frameId, resourceType, redirectedRequestId } = paused;
     const { responseErrorReason: reason, responseStatusCode: status } = paused;
     // The page's own session hears of the response anyway.
@@ -156,8 +162,12 @@ export class PageRequests {
     if (leadsToProgram(paused) && !mayOpenDialogs()) return refuse();
     if (mainFrame && asksToSignIn(paused) && !mayOpenDialogs()) return this.#withoutSignIn(paused, session);
     if (reason || status !== undefined) {
-      const costsText = mainFrame && this.#keepsText && (reason ? failure : bringsPage(paused));
-      return costsText && !(await this.#mayLeave()) ? refuse() : goOn(); // many a link works only once
+      if (!mainFrame || !this.#keepsText || !(reason ? failure : bringsPage(paused))) return goOn();
+      const answer = this.#mayLeave();
+      const mayGo = await Promise.race([answer, wait(HELD_MS, undefined, { ref: false })]);
+      if (mayGo) return goOn();
+      if (mayGo === undefined) followAfter(answer);
+      return refuse();
     }
     if (request.url === LEAVES || request.url === nothing) return refuse();
     // A frame can name the address that we went back to, which the page itself may have put into the history.

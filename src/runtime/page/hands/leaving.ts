@@ -28,14 +28,14 @@ export const leaving = (touch: (what: Touch) => void) => {
     const { destination, navigationType, canIntercept, cancelable, defaultPrevented } = event;
     const stays = destination.sameDocument || event.downloadRequest !== null || !/^https?:/.test(destination.url);
     if (stays || !cancelable || defaultPrevented || event.formData || isIntercepted(event)) return;
-    // Another site can have a worker, too. On its own, a page without one is asked by the browser.
-    if ((canIntercept && !navigator.serviceWorker?.controller) || !navigator.userActivation.hasBeenActive) return;
-    if (!objects()) return;
-    event.preventDefault();
     goOn = () => {
       if (navigationType === 'reload') location.reload();
       else location[navigationType === 'replace' ? 'replace' : 'assign'](destination.url);
     };
+    // Another site can have a worker, too. On its own, a page without one is asked by the browser.
+    if ((canIntercept && !navigator.serviceWorker?.controller) || !navigator.userActivation.hasBeenActive) return;
+    if (!objects()) return;
+    event.preventDefault();
     touch('objects');
   };
 
