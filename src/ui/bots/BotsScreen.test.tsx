@@ -371,6 +371,18 @@ test('a half-written bot outlives a visit to another screen, but not its discard
   expect(screen.getByLabelText('Name')).toHaveProperty('value', '');
 });
 
+test('a right that is taken from a bot stays so over a visit to another screen', async () => {
+  show();
+  await press('New bot');
+  await press('Advanced');
+  const search = () => screen.getByRole('switch', { name: 'Can search the web' });
+  const wasOn = search().getAttribute('aria-checked');
+  fireEvent.click(search());
+  cleanup();
+  render(<BotsScreen />);
+  expect(search().getAttribute('aria-checked')).not.toBe(wasOn);
+});
+
 test('a half-written bot keeps clear of the one that is offered, and both are found again', async () => {
   const { push } = show();
   const shown = () =>

@@ -15,8 +15,6 @@ import { CollaborationSection } from './CollaborationSection.tsx';
 import { buildInput, type DraftErrors, edgeChanges, initialDraft, storedEdges, tooLong, validate } from './draft.ts';
 import { BehaviorSection, IdentitySection } from './IdentitySections.tsx';
 
-const TEXTS = ['name', 'specialty', 'persona', 'keywords', 'notFor'];
-
 const profileFor = (prefill: Prefill | undefined): BotProfile =>
   prefill && 'template' in prefill ? templateInput(prefill.template) : blankProfile(prefill?.specialty);
 
@@ -29,7 +27,7 @@ export function BotBuilder({ bot: edited, prefill }: { bot: Bot | undefined; pre
   const bot = edited ?? made;
   const [initial] = useState(() => initialDraft(bot ?? profileFor(prefill), storedEdges(bot?.id, useApp.getState())));
   const place = placeOfBuilder({ botId: edited?.id ?? null, prefill });
-  const { form: draft, isChanged: isDirty, change, forget } = useForm(place, initial, TEXTS);
+  const { form: draft, isChanged: isDirty, change, forget } = useForm(place, initial);
   const [errors, setErrors] = useState<DraftErrors>({});
   const [saving, setSaving] = useState<'save' | 'chat' | null>(null);
   const [saveError, setSaveError] = useState<string | null>(null);
