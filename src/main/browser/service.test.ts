@@ -61,7 +61,7 @@ const pages: Record<string, string> = {
     addEventListener('load', () => setTimeout(() => document.body.append(editor)));
     document.querySelector('button').onclick = async () => {
       await fetch('/save', { method: 'POST', body: JSON.stringify({ text: editor.innerText }) });
-      location.href = '/other';
+      document.querySelector('a').click();
     };
     navigation.onnavigate = (event) => {
       const { pathname } = new URL(event.destination.url);
@@ -70,7 +70,7 @@ const pages: Record<string, string> = {
   '/greets': '<title>Greets</title><script>alert("Too early"); setTimeout(alert, 500, "Welcome!")</script>',
   '/form': `<title>Form</title><form onsubmit="document.title = 'sent'; return false">
     <input ${at(0, 0)}><textarea ${at(0, 100)}></textarea></form>`,
-  '/notes': `<title>Notes</title><textarea ${at(0, 100)}></textarea>
+  '/notes': `<title>Notes</title><a href="/other" ${at(0, 0)}>Other</a><textarea ${at(0, 100)}></textarea>
     <iframe srcdoc="<body contenteditable style='margin: 0; height: 40px'>" ${at(0, 200)}></iframe>`,
   '/files': `<title>Files</title><a href="/cart" download="invoice.txt" ${at(0, 0)}>Invoice</a>
     <a href="/export" ${at(0, 100)}>Export</a><a href="/slow" ${at(0, 200)}>Slow</a><p ${at(0, 300)}>Elsewhere</p>
@@ -360,6 +360,19 @@ test('a link asks before it costs a text that "Back" does not bring back', async
   expect(pane.state.question).toBeNull();
 });
 
+test('a link, but no script, asks before it costs the text of an editor in a frame', async () => {
+  const pane = await open('/notes');
+  onTestFinished(() => router.close(pane.id));
+  await views.at(-1)!.focus();
+  await clickAsPerson(views.at(-1)!, 50, 220);
+  await typeAsPerson(views.at(-1)!, 'A long text');
+  await clickAsPerson(views.at(-1)!, 50, 20);
+  await expect.poll(() => pane.state.question).toMatchObject({ kind: 'leave' });
+  await pane.answer(pane.state.question!.id, false);
+  await inPage(pane, `document.querySelector('a').click()`);
+  await expect.poll(() => pane.state.title).toBe('Other');
+});
+
 test('"Back" asks also where a form has led to another page of the same address', async () => {
   const pane = await open('/post');
   onTestFinished(() => router.close(pane.id));
@@ -406,7 +419,12 @@ test('a page that objects is asked also where a service worker gives the next on
   const question = () => pane.state.question;
   await clickAsPerson(view, 50, 20);
   await typeAsPerson(view, 'An hour of work');
-  const ways = [() => pane.move('reload'), () => pane.move('back'), () => clickAsPerson(view, 50, 120)];
+  const ways = [
+    () => pane.move('reload'),
+    () => pane.move('back'),
+    () => void pane.load(`${address}/offline`, 'person'),
+    () => clickAsPerson(view, 50, 120),
+  ];
   for (const leave of ways) {
     await leave();
     await expect.poll(question).toMatchObject({ kind: 'leave' });

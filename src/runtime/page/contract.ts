@@ -80,6 +80,8 @@ export interface Hands {
   holdsUnsent(): boolean;
   /** Whether they would miss some of it even after "Back", once their own step has led elsewhere. */
   losesText(): boolean;
+  /** The page is being left by a script of its own. */
+  isLedOn(): boolean;
   /** They let the page go where it has told that it `leaves`. */
   leave(): void;
   /** A request has carried this. What the person's fields hold of it counts as sent, see `sentTexts`. */

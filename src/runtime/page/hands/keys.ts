@@ -202,7 +202,6 @@ export const keys = (
     /** Most pages do not ask before they are left. A person knows what they leave; an agent does not. */
     onLeave: (event: Event) => {
       if (hand === 'agent' && drafts.mayBeLost(takenAt)) event.preventDefault();
-      if (losesText()) touch('costs text');
     },
   };
 };

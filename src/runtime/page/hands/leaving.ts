@@ -4,9 +4,13 @@ import type { Touch } from '../contract.ts';
  * What a service worker gives comes without a request that could be held back until the person has agreed. So where a link or
  * script may lead to that, the page is asked before the browser is.
  */
-export const leaving = (touch: (what: Touch) => void) => {
+export const leaving = (touch: (what: Touch) => void, losesText: () => boolean) => {
   /** What the page has wanted to do. */
   let goOn: (() => void) | undefined;
+  let isByScript = false;
+  /** A script may lead on because it has just sent the text, also that of an editor in a frame. */
+  const isLedOn = (): boolean =>
+    isByScript || (window.frameElement !== null && Reflect.get(window.parent, 'evuHands').isLedOn());
 
   /** As the browser asks it. */
   const objects = () => {
@@ -26,6 +30,7 @@ export const leaving = (touch: (what: Touch) => void) => {
   };
   const onNavigate = (event: NavigateEvent) => {
     const { destination, navigationType, canIntercept, cancelable, defaultPrevented } = event;
+    isByScript = !event.userInitiated;
     const stays = destination.sameDocument || event.downloadRequest !== null || !/^https?:/.test(destination.url);
     if (stays || !cancelable || defaultPrevented || event.formData || isIntercepted(event)) return;
     goOn = () => {
@@ -45,6 +50,10 @@ export const leaving = (touch: (what: Touch) => void) => {
       if (window !== top || (event instanceof KeyboardEvent && event.key !== 'Enter')) return;
       navigation.removeEventListener('navigate', onNavigate);
       navigation.addEventListener('navigate', onNavigate);
+    },
+    isLedOn,
+    onLeave: () => {
+      if (losesText() && !isLedOn()) touch('costs text');
     },
     leave: () => {
       navigation.removeEventListener('navigate', onNavigate);
