@@ -254,10 +254,12 @@ describe.skipIf(lacks('certificates'))('accounts in a real browser', () => {
     const question = { id: turn.runId, runId: turn.runId, conversationId: 'chat', botId: 'ada', role: 'user' };
     state.botMessages.appendBotMessage(BotMessage.parse({ ...question, text: 'Write to all', createdAt: 0 }));
     const row = (name: string) => `<tr><td>${name}<td><button>Remind</button>`;
-    const fields = '<input aria-label=To><textarea aria-label=Text></textarea>';
+    const fields = '<input aria-label=To><input aria-label=Code><textarea aria-label=Text></textarea>';
     let page = await list('/mail', `<title>Mail</title>${fields}<table>${row('Ana Reis')}${row('Ben Silva')}</table>`);
     for (const [name, act] of [
-      ['To', { action: 'type', text: 'ana@site.com' }],
+      ['To', { action: 'type', text: 'ana@site.com, Ben <ben@site.com>' }],
+      ['To', { action: 'type', text: '+351 912 000 444', replace: true }],
+      ['Code', { action: 'type', text: '4711#' }],
       ['Text', { action: 'type', text: 'The gate code is 4711' }],
       ['Remind', { action: 'click' }],
     ] as const)
@@ -265,7 +267,8 @@ describe.skipIf(lacks('certificates'))('accounts in a real browser', () => {
     const [{ steps } = {}] = state.botMessages.listBotMessages({ conversationId: 'chat', limit: 1 }).messages;
     const noted = steps?.map((step) => step.replace(/^\S+ /, ''));
     expect(noted).toEqual([
-      'type ana@site.com To on Mail → reached the page',
+      'type ana@site.com ben@site.com To on Mail → reached the page',
+      'type +351 912 000 444 To on Mail → reached the page',
       'click Remind Ana Reis on Mail → reached the page',
     ]);
   });

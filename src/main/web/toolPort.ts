@@ -100,7 +100,9 @@ const presses = ({ action, key = 'Enter', vet }: Partial<ActionAsk>) =>
 /** In the page's own names, and with whom it is for. Whatever else is typed may be secret. */
 const stepOf = (ask: ActionAsk, at: number | null, { elements, captions, title }: WebPageScan): string => {
   const { name, role } = elements[at ?? -1] ?? {};
-  const whom = role === 'select' ? ask.text : /[^\s@<>]+@[^\s@<>]+\.\w+/.exec(ask.text ?? '')?.[0];
+  const text = ask.text ?? '';
+  const isPhoneNumber = /^\+?(?:[ ()./-]*\d){7,15}$/.test(text);
+  const whom = role === 'select' || isPhoneNumber ? text : text.match(/[^\s@<>,;]+@[^\s@<>,;]+\.\w+/g)?.join(' ');
   const beside = captions.find(({ index }) => index === at)?.text;
   if (!presses(ask) && (ask.vet || !whom)) return '';
   return [ask.action, whom, name, beside, 'on', title].filter(Boolean).join(' ');
@@ -454,6 +456,7 @@ export const webSessionToolPort = (
         gallery?: number;
         leaveUnsaved?: boolean | undefined;
         places?: boolean;
+        anew?: boolean | undefined;
       },
     ) {
       const account = signedIn(access.admit(caller, ask.accountId));

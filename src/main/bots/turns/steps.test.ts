@@ -74,7 +74,7 @@ test('a chat hides no run that broke off, and is none', async () => {
   expect((await run()).text).not.toContain('broke off');
 });
 
-test('a stopped answer is told until its work is done, and is nothing to a peer’s task', async () => {
+test('a stopped answer is told also after others, which may have done other work, and is nothing to a peer’s task', async () => {
   const { ada, hire, service, write } = setUp();
   const stop = async (runId: string) => {
     service.cancel(runId);
@@ -96,7 +96,7 @@ test('a stopped answer is told until its work is done, and is nothing to a peer�
   second.end();
   await service.runEnding(second.runId);
   await stop((await ada.begin('Thanks')).runId); // the next one knows nothing of the chat
-  expect((await ada.begin('And the party?')).text).not.toContain('broke off');
+  expect((await ada.begin('And the letters?')).text).toMatch(/broke off[^]*"Ana"/);
 });
 
 test('what a tool has done holds where no step can be noted, as on a full disk', async () => {

@@ -2,7 +2,6 @@
  * What a bot has done for a message that reached somebody or changed something, kept beside that until its work is done: a
  * run that breaks off would be begun anew otherwise, and people would get their letters twice.
  */
-import type { BotMessage } from '@halvek/shared/domain/bot/conversation';
 import { isWebCredentialText } from '@halvek/shared/domain/web/credentialText';
 import { FENCE_ENDS_ONLY_AT_ITS_ID, fence } from '../../common/untrustedText.ts';
 import type { ToolDefinition } from '../../mcp/tool.ts';
@@ -84,12 +83,16 @@ ${FENCE_ENDS_ONLY_AT_ITS_ID}]
 ${fence('steps', steps.join('\n'))}
 `;
 
-/** Since the last work that was done, for a CLI that knows nothing of it. What was asked in a chat is none of a schedule's. */
+/**
+ * For a CLI that knows nothing of it. A schedule's next round makes up for those before it; an answer in a chat may have done
+ * other work, and is none of a schedule's.
+ */
 export const tellBrokenOff = (records: Records, run: Run, isRound: boolean): string => {
   const { messages } = records.listBotMessages({ ...run, before: run.runId, limit: MAX_MESSAGES });
-  const isMeant = (one: BotMessage) => one.role === 'user' && (one.isRound || !isRound);
-  const since = messages.slice(messages.findLastIndex((one) => isMeant(one) && !one.steps) + 1);
-  const steps = since.filter(isMeant).flatMap((one) => one.steps ?? []);
+  const done = messages.findLastIndex((one) => one.isRound && !one.steps);
+  const since = messages.slice(done + 1);
+  const broken = isRound ? since.filter((one) => one.isRound) : messages.filter((one, at) => !one.isRound || at > done);
+  const steps = broken.flatMap((one) => one.steps ?? []);
   if (steps.length === 0) return '';
   const told = linesWithin(steps.toReversed(), TOLD_CHARS).toReversed();
   const isMore = told.length < steps.length || (isRound && since.some((one) => one.role === 'user' && !one.isRound));
