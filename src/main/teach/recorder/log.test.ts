@@ -129,6 +129,21 @@ test('a press knows what it has sent, but for what the page sends by itself', ()
   expect(last().request).toBeUndefined();
 });
 
+test.each<[string, number, Partial<SentRequest>, number]>([
+  ['noted as it was opened, and saved once that cannot be undone any more', 10_050, { method: 'PUT' }, 25_000],
+  ['kept by the page itself as it was written', 15_000, { method: 'PATCH' }, 20_050],
+])('a press has sent a record that was %s', (_, notedAt, noted, savedAt) => {
+  const { log, tell, type, post, last } = started();
+  log.personInput(10_000, 'pointer');
+  tell({ t: 'click', target: { role: 'button', name: 'Weekly report' } });
+  type('Note');
+  post(notedAt, `${SITE}/reports/7`, noted);
+  log.personInput(20_000, 'pointer');
+  tell({ t: 'click', target: { role: 'button', name: 'Save' } }, 20_000);
+  post(savedAt, `${SITE}/reports/7`, { method: 'PUT' });
+  expect(last().request).toMatchObject({ url: `${SITE}/reports/*`, afterMs: savedAt - 20_000 });
+});
+
 test('a sign of life that came after a press is none of its own', () => {
   const { log, tell, post } = started();
   const click = (name: string, at: number) => {
