@@ -96,7 +96,8 @@ const site = (
       return () => (onRequest = undefined);
     },
     alone: (_caller, _accountId, work) => work(),
-    async elements(_, { from }) {
+    async elements(_, { from, url, anew }) {
+      if (url && anew) acts.push('load anew');
       if (acts.length >= leavesAfter) throw new WebSessionError('web/origin-mismatch', 'No.');
       return read(from);
     },
@@ -330,6 +331,16 @@ test.each([
   },
 );
 
+test.each([
+  ['#/new', [typing('Search', 'who')], ['load anew', 'type Search Ana']],
+  ['#/new', [click('Save', ALLOWED), typing('Search', 'who')], ['click Save']], // it would be pressed twice
+  ['new', [typing('Search', 'who')], []], // that is always loaded
+])('at %s, a page that the last run has left filled is loaded anew', async (page, steps, done) => {
+  const { run, acts } = site(FORM, { refusals: [...steps.slice(1).map(() => ''), 'web/not-empty'] });
+  await run(skillFile([{ kind: 'navigate', url: `https://crm.example/${page}` }, ...steps]), { who: 'Ana' });
+  expect(acts.filter((act) => act !== 'leave')).toEqual(done);
+});
+
 test('the last field is left, unless its text was sent', async () => {
   const lastOf = async (...steps: StepFields[]) => {
     const { acts, run } = site();
@@ -392,7 +403,7 @@ test('where no record bears what was typed, the bot hears so', async () => {
   const target = { role: 'button', name: 'Save', bears: { place: 'td0', how: 'whole' } } as const;
   const file = skillFile([typing('Search', 'who'), click('Save', { ...ALLOWED, target })]);
   const { message } = await site().run(file, { who: '108' });
-  expect(message).toBe('No record there bears "108".');
+  expect(message).toBe('No record there has "108" where the taught one had its own.');
 });
 
 test.each([

@@ -27,7 +27,7 @@ import { teachStrongTerm } from '../recorder/terms.ts';
 import { teachText } from '../text.ts';
 import { asTaught, inForm, isAmount, isSameAmount } from './amount.ts';
 import { confirmationAt, destructiveAt, isAllowed, submits, toggleAt } from './checks.ts';
-import { isNamed, type Miss, resolveSuggestion, resolveTeachTarget, saidOfRun, type Search } from './resolve.ts';
+import { isNamed, type Miss, resolveSuggestion, resolveTeachTarget, type Search, showsRecord } from './resolve.ts';
 import { HandBack, resultOf, type TeachRunResult } from './result.ts';
 import { notSent, sendingOf } from './sending.ts';
 import { isSecretStep, loginBlocks } from './signIn.ts';
@@ -41,6 +41,8 @@ export interface TeachRunRequest {
   ctx: WebCaller;
   /** Fires when the bot's turn is stopped. */
   signal: AbortSignal;
+  /** Also loads a page anew that shows already. */
+  anew?: boolean;
 }
 
 const BUSY_RETRIES = 3;
@@ -117,11 +119,13 @@ export class Replay {
   }
 
   /** Never fails. */
-  run(): Promise<TeachRunResult> {
-    return this.#port.alone(this.#caller, this.#request.file.accountId, () => this.#run());
+  async run(): Promise<TeachRunResult> {
+    const result = await this.#port.alone(this.#caller, this.#request.file.accountId, () => this.#run());
+    return result ?? new Replay(this.#port, { ...this.#request, anew: true }).run();
   }
 
-  async #run(): Promise<TeachRunResult> {
+  /** null where it has to begin with a fresh page. */
+  async #run(): Promise<TeachRunResult | null> {
     const { file, signal } = this.#request;
     const blocks = loginBlocks(file.steps);
     const stop = (reason: 'aborted' | 'timeout') => this.#ended.abort(new HandBack(reason));
@@ -145,7 +149,7 @@ export class Replay {
       }
       return this.#result(null);
     } catch (error) {
-      return this.#result(handBackFor(error));
+      return this.#isLeftOver(error) ? null : this.#result(handBackFor(error));
     } finally {
       clearTimeout(timer);
       this.#ended.abort();
@@ -155,6 +159,15 @@ export class Replay {
   #result(stop: HandBack | null): TeachRunResult {
     const passedOver = this.#passedOver.map(({ atStep }) => atStep);
     return { ...resultOf(this.#request.file, this.#at, stop, this.#page), passedOver };
+  }
+
+  /** Whether the page still stands as the last run has left it, which may be behind a "#". Nothing has been sent yet. */
+  #isLeftOver(error: unknown): boolean {
+    const { file, anew } = this.#request;
+    const before = file.steps.slice(0, this.#at);
+    const isElsewhere = error instanceof HandBack && error.reason === 'target-not-found' && before.every(isOnTheWay);
+    const mayBeLeft = isElsewhere || codeOf(error) === CODES.NOT_EMPTY;
+    return mayBeLeft && !anew && before.some(({ url }) => url?.includes('#')) && !before.some(isTeachSendStep);
   }
 
   /** An act on a page that has changed was not done, so the step can be judged anew. Suggestions often come late. */
@@ -470,9 +483,10 @@ export class Replay {
   async #locate(step: TeachStep): Promise<WebElement> {
     const element = await this.#find(step);
     const { bears } = step.target ?? {};
-    if (!element && bears && !this.#page!.scan.elements.some(saidOfRun(bears, this.#page!.scan, this.#bound))) {
+    if (!element && bears && !showsRecord(bears, this.#page!.scan, this.#bound, this.#searched)) {
       const values = cutText([...new Set(this.#bound.filter(Boolean))].join('" or "'), 300);
-      throw new HandBack('target-not-found', { message: `No record there bears "${values}".`, advice: NO_OTHER });
+      const message = `No record there has "${values}" where the taught one had its own.`;
+      throw new HandBack('target-not-found', { message, advice: NO_OTHER });
     }
     if (!element) throw new HandBack('target-not-found');
     const { first, last } = this.#page!.window!;
@@ -534,8 +548,9 @@ export class Replay {
   }
 
   #read(ask: { url?: string; from?: number } = {}): Promise<WebListing> {
-    const { accountId } = this.#request.file;
-    return this.#call(() => this.#port.elements(this.#caller, { accountId, ...ask, leaveUnsaved: true, places: true }));
+    const { file, anew } = this.#request;
+    const how = { accountId: file.accountId, anew, leaveUnsaved: true, places: true };
+    return this.#call(() => this.#port.elements(this.#caller, { ...how, ...ask }));
   }
 
   async #act(ask: ActionAsk, vet: (pressed: Pressed) => void = () => {}): Promise<WebListing> {

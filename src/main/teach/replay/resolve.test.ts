@@ -8,6 +8,7 @@ type Named = string | Partial<WebElement & TeachTarget & Place>;
 const fieldsOf = (named: Named) => ({ role: 'button', ...(typeof named === 'string' ? { name: named } : named) });
 
 const pageOf = (controls: Named[]) => ({
+  url: 'https://crm.example/12/search',
   elements: controls.map((control, index) => WebElement.parse({ index, ...fieldsOf(control) })),
   places: controls.map((control, index) => ({ same: index, around: '', records: [], ...fieldsOf(control) })),
   said: [],
@@ -223,9 +224,16 @@ test.each<[string, string, string, string, number | string]>([
   ['1250', 'Order [typed value]', 'Create order 1250', 'orders/new?no=1250', 'target-not-found'],
   ['1250', 'Order [typed value]', 'Invoice 1250', 'invoices/1250', 'target-not-found'],
   ['iPhone 15', 'Samsung [typed value]', 'Apple iPhone 15', 'phones/15', 0],
+  ['ABC-24', 'Bug [typed value] Login fails', 'Task ABC-24 New logo', 'browse/ABC-24', 0],
   ['bob99@163.com', 'Ann Lee [typed value]', 'Bob Ray bob99@163.com', 'people/18', 0],
   ['Lee', 'Ann [typed value], 3 orders', 'Bob Lee, 5 orders', 'customers/9', 0],
+  ['Lee', 'Ann [typed value], 3 orders', 'Bob Lee, 5 orders', 'customers/9?q=Lee', 0],
+  ['Lee', 'Ann [typed value], 3 orders', 'Bob Lee, 5 orders', 'customers/bob-lee', 0],
+  ['Lee', 'Ann [typed value], 3 orders', 'Bob Lee, 5 orders', '12/search#', 0], // a script opens it
   ['Lee', 'Ann [typed value], 3 orders', 'Invite Lee', 'invite?name=Lee', 'target-not-found'],
+  ['Lee', 'Ann [typed value], 3 orders', 'Create customer Lee', '12/new?name=Lee&list=3', 'target-not-found'],
+  ['Lee', 'Ann [typed value], 3 orders', 'Create customer Lee', '12/search#/new', 'target-not-found'],
+  ['zoe9@hill.com', 'Ann Lee [typed value]', 'Invite zoe9@hill.com', 'invite/zoe9%40hill.com', 'target-not-found'],
 ])('where %j is looked for, as %j was, %j at %s is %s', (searched, name, shown, path, found) => {
   const page = {
     ...pageOf([{ role: 'link', name: shown, records: [0] }]),
