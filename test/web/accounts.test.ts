@@ -259,7 +259,7 @@ describe.skipIf(lacks('certificates'))('accounts in a real browser', () => {
     for (const [name, act] of [
       ['To', { action: 'type', text: 'ana@site.com, Ben <ben@site.com>' }],
       ['To', { action: 'type', text: '+351 912 000 444', replace: true }],
-      ['Code', { action: 'type', text: '4711#' }],
+      ['Code', { action: 'type', text: '4711 0815' }],
       ['Text', { action: 'type', text: 'The gate code is 4711' }],
       ['Remind', { action: 'click' }],
     ] as const)

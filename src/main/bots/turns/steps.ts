@@ -15,7 +15,7 @@ type Run = Pick<BotTurnContext, 'conversationId' | 'runId' | 'delegationId'>;
 
 /** Of one run; the newest stay. */
 const MAX_STEPS = 300;
-const MAX_CHARS = 160;
+const MAX_CHARS = 300;
 /** What a bot is told at once, in characters. The rest it can read. */
 const TOLD_CHARS = 3000;
 /** In which runs may have broken off. */
@@ -96,5 +96,6 @@ export const tellBrokenOff = (records: Records, run: Run, isRound: boolean): str
   if (steps.length === 0) return '';
   const told = linesWithin(steps.toReversed(), TOLD_CHARS).toReversed();
   const isMore = told.length < steps.length || (isRound && since.some((one) => one.role === 'user' && !one.isRound));
-  return `${tellSteps(told)}${isMore ? '[Before you go on with this, read by bot_conversation_read what else was done, and said since]\n' : ''}\n`;
+  const mayBeDone = isRound ? '' : '[Your answers since then may have done more of it]\n';
+  return `${tellSteps(told)}${mayBeDone}${isMore ? '[Before you go on with this, read by bot_conversation_read what else was done, and said since]\n' : ''}\n`;
 };
