@@ -360,17 +360,22 @@ test('a link asks before it costs a text that "Back" does not bring back', async
   expect(pane.state.question).toBeNull();
 });
 
-test('a link, but no script, asks before it costs the text of an editor in a frame', async () => {
+test('a click that leads on, but no script, asks before it costs the text of an editor in a frame', async () => {
   const pane = await open('/notes');
   onTestFinished(() => router.close(pane.id));
-  await views.at(-1)!.focus();
-  await clickAsPerson(views.at(-1)!, 50, 220);
-  await typeAsPerson(views.at(-1)!, 'A long text');
-  await clickAsPerson(views.at(-1)!, 50, 20);
-  await expect.poll(() => pane.state.question).toMatchObject({ kind: 'leave' });
-  await pane.answer(pane.state.question!.id, false);
+  const write = async () => {
+    await views.at(-1)!.focus();
+    await clickAsPerson(views.at(-1)!, 50, 220);
+    await typeAsPerson(views.at(-1)!, 'A long text');
+  };
+  await write();
   await inPage(pane, `document.querySelector('a').click()`);
   await expect.poll(() => pane.state.title).toBe('Other');
+  await pane.load(`${address}/notes`);
+  await write();
+  await inPage(pane, `document.querySelector('textarea').onclick = () => document.querySelector('a').click()`);
+  await clickAsPerson(views.at(-1)!, 50, 120);
+  await expect.poll(() => pane.state.question).toMatchObject({ kind: 'leave' });
 });
 
 test('"Back" asks also where a form has led to another page of the same address', async () => {

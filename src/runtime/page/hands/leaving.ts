@@ -7,7 +7,11 @@ import type { Touch } from '../contract.ts';
 export const leaving = (touch: (what: Touch) => void, losesText: () => boolean) => {
   /** What the page has wanted to do. */
   let goOn: (() => void) | undefined;
+  /** Many a row or card presses its own link as it is clicked. */
+  let isClicked = false;
   let isByScript = false;
+  if (window === top)
+    navigation.addEventListener('navigate', (event) => (isByScript = !event.userInitiated && !isClicked));
   /** A script may lead on because it has just sent the text, also that of an editor in a frame. */
   const isLedOn = (): boolean =>
     isByScript || (window.frameElement !== null && Reflect.get(window.parent, 'evuHands').isLedOn());
@@ -30,7 +34,6 @@ export const leaving = (touch: (what: Touch) => void, losesText: () => boolean) 
   };
   const onNavigate = (event: NavigateEvent) => {
     const { destination, navigationType, canIntercept, cancelable, defaultPrevented } = event;
-    isByScript = !event.userInitiated;
     const stays = destination.sameDocument || event.downloadRequest !== null || !/^https?:/.test(destination.url);
     if (stays || !cancelable || defaultPrevented || event.formData || isIntercepted(event)) return;
     goOn = () => {
@@ -50,6 +53,10 @@ export const leaving = (touch: (what: Touch) => void, losesText: () => boolean) 
       if (window !== top || (event instanceof KeyboardEvent && event.key !== 'Enter')) return;
       navigation.removeEventListener('navigate', onNavigate);
       navigation.addEventListener('navigate', onNavigate);
+    },
+    onClick: ({ isTrusted }: Event) => {
+      isClicked ||= isTrusted;
+      setTimeout(() => (isClicked = false));
     },
     isLedOn,
     onLeave: () => {

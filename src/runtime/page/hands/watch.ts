@@ -84,6 +84,7 @@ export const watch = (agentsTwist: number, parts: Parts) => {
       addEventListener(type, keys.onComposition, first);
     addEventListener('pointerdown', keys.onPointer, first);
     addEventListener('click', keys.onClick, first);
+    addEventListener('click', leaving.onClick, first);
     addEventListener('beforeinput', onBeforeInput, first);
     addEventListener('input', onInput, first);
     addEventListener('beforeunload', keys.onLeave);
