@@ -138,6 +138,7 @@ test.each<[string, number, Partial<SentRequest>, number]>([
   tell({ t: 'click', target: { role: 'button', name: 'Weekly report' } });
   type('Note');
   post(notedAt, `${SITE}/reports/7`, noted);
+  post(10_040, `${SITE}/presses`);
   log.personInput(20_000, 'pointer');
   tell({ t: 'click', target: { role: 'button', name: 'Save' } }, 20_000);
   post(savedAt, `${SITE}/reports/7`, { method: 'PUT' });

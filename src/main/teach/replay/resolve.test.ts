@@ -228,11 +228,12 @@ test.each<[string, string, string, string, number | string]>([
   ['bob99@163.com', 'Ann Lee [typed value]', 'Bob Ray bob99@163.com', 'people/18', 0],
   ['Lee', 'Ann [typed value], 3 orders', 'Bob Lee, 5 orders', 'customers/9', 0],
   ['Lee', 'Ann [typed value], 3 orders', 'Bob Lee, 5 orders', 'customers/9?q=Lee', 0],
-  ['Lee', 'Ann [typed value], 3 orders', 'Bob Lee, 5 orders', 'customers/bob-lee', 0],
+  ['Bonn', 'Ann Lee, [typed value]', 'Fox Bakery, Bonn', 'customers/fox-bakery', 0],
   ['Lee', 'Ann [typed value], 3 orders', 'Bob Lee, 5 orders', '12/search#', 0], // a script opens it
   ['Lee', 'Ann [typed value], 3 orders', 'Invite Lee', 'invite?name=Lee', 'target-not-found'],
   ['Lee', 'Ann [typed value], 3 orders', 'Create customer Lee', '12/new?name=Lee&list=3', 'target-not-found'],
-  ['Lee', 'Ann [typed value], 3 orders', 'Create customer Lee', '12/search#/new', 'target-not-found'],
+  ['Lee', 'Ann [typed value], 3 orders', 'Create customer Lee', '12/search#', 'target-not-found'],
+  ['Lee', 'Ann [typed value], 3 orders', 'Customer Lee', '12/search#/new', 'target-not-found'],
   ['zoe9@hill.com', 'Ann Lee [typed value]', 'Invite zoe9@hill.com', 'invite/zoe9%40hill.com', 'target-not-found'],
 ])('where %j is looked for, as %j was, %j at %s is %s', (searched, name, shown, path, found) => {
   const page = {
@@ -243,6 +244,21 @@ test.each<[string, string, string, string, number | string]>([
   const target = TeachTarget.parse({ role: 'link', name, bears: { place: 'a0', how: 'within' } });
   const resolved = resolveTeachTarget(target, page, { allowedSend: false, bound: [searched], searched });
   expect(typeof resolved === 'string' ? resolved : resolved.index).toBe(found);
+});
+
+test('of an invoice and its reminder, which bear one number, the one is opened that was taught', () => {
+  const names = ['Reminder INV-13, Fox', 'Invoice INV-13, Fox'];
+  const page = {
+    ...pageOf(names.map((name, at) => ({ role: 'link', name, records: [at] }))),
+    said: names.map((text) => [{ place: 'a0', text }]),
+  };
+  const target = TeachTarget.parse({
+    role: 'link',
+    name: 'Invoice [typed value], Lee',
+    bears: { place: 'a0', how: 'within' },
+  });
+  const run = { allowedSend: false, bound: ['INV-13'], searched: 'INV-13' };
+  expect(resolveTeachTarget(target, page, run)).toMatchObject({ index: 1 });
 });
 
 test('of fields that nothing tells apart, the one at the same place is meant while there are as many', () => {

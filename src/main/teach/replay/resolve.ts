@@ -6,7 +6,6 @@ import type { WebPageScan } from '../../web/browser/scan.ts';
 import { bearing } from '../page/bearing.ts';
 import { BEGUN_NAME, echoKit, TYPED_VALUE_MARK } from '../page/echoKit.ts';
 import { teachExactKey } from '../page/exactKey.ts';
-import { pathSegments } from '../recorder/pages.ts';
 
 export type Miss = 'target-not-found' | 'ambiguous-target' | 'target-changed';
 type Resolution = WebElement | Miss;
@@ -222,19 +221,17 @@ export const resolveSuggestion = (
   return found ? onlyOne(distinctOf(found, places)) : 'target-not-found';
 };
 
-/** Whether a link is to create what was searched for. That of a record adds its number or name to the page's address. */
-const isOffer = ({ index }: WebElement, { links, url }: ReplayPage, searched: string): boolean => {
-  const link = links.find((one) => one.index === index);
-  if (!link) return false;
-  const address = link.url.replace('#', '/'); // many a page has an address of its own there
-  const known = pathSegments(url);
-  const added = pathSegments(address).filter((part) => !known.includes(part));
-  const values = [...new URL(address).searchParams.values()];
-  const isHandedOn = values.some((one) => canon(one) === canon(searched));
-  const parts = isHandedOn ? added : [...added, ...values];
-  const isNumber = (part: string) => /\d/.test(part) && !part.includes('@');
-  const isName = (part: string) => canon(part) !== canon(searched) && canon(part).includes(canon(searched));
-  return (isHandedOn || parts.length > 0) && !parts.some((part) => isNumber(part) || isName(part));
+const CREATES = /^(?:add|create|invite|adicionar|criar|convidar)$/i;
+
+/** Whether a control is to create what was searched for, not to open it. */
+const isOffer = ({ index, name }: WebElement, { links, url }: ReplayPage, searched: string): boolean => {
+  const link = links.find((one) => one.index === index)?.url ?? '';
+  const known = url.split(/[/?#&=]/);
+  const added = link.split(/[/?#&=]/).filter((part) => !known.includes(part));
+  if (added.some((part) => CREATES.test(part) || /^(?:new|nov[oa])$/i.test(part))) return true;
+  const given = [...(URL.parse(link)?.searchParams ?? [])];
+  const isHandedOn = given.some(([key, value]) => canon(value) === canon(searched) && !known.includes(key));
+  return (isHandedOn || CREATES.test(foldName(name).split(' ')[0]!)) && !added.some((part) => /\d/.test(part));
 };
 
 /** Whether there is one of this run, and not only an offer to create it. */
@@ -267,9 +264,10 @@ export const resolveTeachTarget = (target: TeachTarget, whole: ReplayPage, run: 
     const isNamedSo = (one: WebElement) =>
       (nameTest(target, bound)(one) || mayBeginSo(one)) &&
       ` ${foldName(one.name)} `.includes(` ${foldName(saidAt(one)!)} `);
-    const exact = ofOwnRole.filter(exactTest(target, bound));
-    const named = exact.length > 0 ? exact : ofOwnRole.filter(isNamedSo);
-    return named.length > 0 ? amongNamesakes(target, named, page) : 'target-not-found';
+    const isCode = /\d/.test(searched) && !searched.includes('@'); // a reminder may bear that of its invoice
+    const tests = [exactTest(target, bound), ...(isCode ? [nameTest(target, bound)] : []), isNamedSo];
+    const named = tests.map((test) => ofOwnRole.filter(test)).find((some) => some.length > 0);
+    return named ? amongNamesakes(target, named, page) : 'target-not-found';
   }
   // Older skills know the button that opens a list as any other.
   const mayBeList = role === 'button' && !ofOwnRole.some(nameTest(target, bound));
