@@ -535,6 +535,9 @@ test('what a service worker gives costs no text of the person’s, and comes in 
   const go = (page: string) => pane.asAgent(() => pane.load(address + page));
   expect(await go('/offline')).toMatchObject({ ok: false, keeps: 'person' });
   expect(await go('/./notes#end')).toMatchObject({ ok: true });
+  const anew = () => pane.load(`${address}/notes#anew`, 'agent', null, true);
+  expect(await pane.asAgent(anew)).toMatchObject({ ok: true });
+  expect(await inPage(pane, `document.querySelector('textarea').value`)).toBe('half a word');
   await inPage(pane, `document.querySelector('textarea').value = ''`);
   expect(await go('/offline')).toMatchObject({ ok: true });
   await expect.poll(() => pane.state.title).toBe('From the worker');

@@ -52,6 +52,8 @@ export class TeachExecutor {
   readonly #slots = new Slots();
   /** By account: settles when all runs that are queued there have ended. */
   readonly #tails = new Map<string, Promise<unknown>>();
+  /** The accounts whose last run has sent nothing. Their page may keep that itself, such as the lines of an order. */
+  readonly #unsent = new Set<string>();
 
   constructor(port: TeachWebPort) {
     this.#port = port;
@@ -78,7 +80,10 @@ export class TeachExecutor {
       throw new BotError(BOT_TEACH_ERROR_CODES.BUSY, message);
     }
     try {
-      return await new Replay(this.#port, request).run();
+      const { accountId, steps } = request.file;
+      const replay = new Replay(this.#port, { ...request, anew: !this.#unsent.has(accountId) });
+      this.#unsent[steps.some((step) => step.request) ? 'delete' : 'add'](accountId);
+      return await replay.run();
     } finally {
       this.#slots.release();
     }

@@ -97,7 +97,7 @@ const site = (
     },
     alone: (_caller, _accountId, work) => work(),
     async elements(_, { from, url, anew }) {
-      if (url && anew) acts.push('load anew');
+      if (anew && url?.includes('#')) acts.push('load anew');
       if (acts.length >= leavesAfter) throw new WebSessionError('web/origin-mismatch', 'No.');
       return read(from);
     },
@@ -331,14 +331,23 @@ test.each([
   },
 );
 
-test.each([
-  ['#/new', [typing('Search', 'who')], ['load anew', 'type Search Ana']],
-  ['#/new', [click('Save', ALLOWED), typing('Search', 'who')], ['click Save']], // it would be pressed twice
-  ['new', [typing('Search', 'who')], []], // that is always loaded
-])('at %s, a page that the last run has left filled is loaded anew', async (page, steps, done) => {
-  const { run, acts } = site(FORM, { refusals: [...steps.slice(1).map(() => ''), 'web/not-empty'] });
-  await run(skillFile([{ kind: 'navigate', url: `https://crm.example/${page}` }, ...steps]), { who: 'Ana' });
-  expect(acts.filter((act) => act !== 'leave')).toEqual(done);
+test('a run begins with a fresh page, unless that may keep what the last one has not sent', async () => {
+  const { run, acts } = site(FORM, { refusals: ['', '', 'web/not-empty'] });
+  const open: StepFields = { kind: 'navigate', url: 'https://crm.example/#/order' };
+  const line = skillFile([open, typing('Search', 'what')]);
+  for (const what of ['Ink', 'Pens', 'Glue']) await run(line, { what });
+  await run(skillFile([open, click('Save', { ...ALLOWED, request: { url: ORDERS, afterMs: 0 } })]));
+  await run(line, { what: 'Tape' });
+  expect(acts.filter((act) => act !== 'leave')).toEqual([
+    'load anew',
+    'type Search Ink',
+    'type Search Pens',
+    'load anew', // it stood there still
+    'type Search Glue',
+    'click Save',
+    'load anew',
+    'type Search Tape',
+  ]);
 });
 
 test('the last field is left, unless its text was sent', async () => {

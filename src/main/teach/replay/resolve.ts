@@ -221,17 +221,22 @@ export const resolveSuggestion = (
   return found ? onlyOne(distinctOf(found, places)) : 'target-not-found';
 };
 
-const CREATES = /^(?:add|create|invite|adicionar|criar|convidar)$/i;
+const CREATES = /^(?:add|create|invite|adicionar|cadastrar|convidar|criar)$/i;
+const IS_NEW = /^(?:new|nov[oa])$/i;
 
 /** Whether a control is to create what was searched for, not to open it. */
-const isOffer = ({ index, name }: WebElement, { links, url }: ReplayPage, searched: string): boolean => {
+const isOffer = ({ index, name, role }: WebElement, { links, url }: ReplayPage, searched: string): boolean => {
   const link = links.find((one) => one.index === index)?.url ?? '';
   const known = url.split(/[/?#&=]/);
   const added = link.split(/[/?#&=]/).filter((part) => !known.includes(part));
-  if (added.some((part) => CREATES.test(part) || /^(?:new|nov[oa])$/i.test(part))) return true;
+  const leadsThere = added.some((part) => CREATES.test(part) || IS_NEW.test(part));
+  const [word = ''] = foldName(name).split(' ');
+  // "Invite Fox" may be a task of a list, and "New York Pizza" has a page.
+  const saysSo = role === 'link' && (CREATES.test(word) || (added.length === 0 && IS_NEW.test(word)));
   const given = [...(URL.parse(link)?.searchParams ?? [])];
   const isHandedOn = given.some(([key, value]) => canon(value) === canon(searched) && !known.includes(key));
-  return (isHandedOn || CREATES.test(foldName(name).split(' ')[0]!)) && !added.some((part) => /\d/.test(part));
+  const hasNumber = added.some((part) => /\d/.test(part)); // as that of most records
+  return (leadsThere && saysSo) || ((leadsThere || saysSo || isHandedOn) && !hasNumber);
 };
 
 /** Whether there is one of this run, and not only an offer to create it. */
